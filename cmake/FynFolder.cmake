@@ -1,0 +1,60 @@
+# One folder of the engine is one static library `fyn_<folder>` and one test binary `fyn_<folder>_test`.
+
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+# fyn_folder(<path> DEPENDS <folder>...)
+#
+# Builds <path>/*.cpp; the files that end in _test.cpp go into the test binary. Headers are included by their
+# path from the top ("platform/vykstring.h"). The include directory that a folder hands on holds nothing but a
+# link to that folder, so a header of a folder that is not named under DEPENDS cannot be found.
+function(fyn_folder path)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "DEPENDS")
+  string(REPLACE "/" "_" name ${path})
+  file(GLOB sources CONFIGURE_DEPENDS ${path}/*.cpp)
+  set(tests ${sources})
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+
+  set(include_root ${CMAKE_BINARY_DIR}/include/${name})
+  cmake_path(GET path PARENT_PATH parent)
+  file(MAKE_DIRECTORY ${include_root}/${parent})
+  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/${path} ${include_root}/${path} SYMBOLIC)
+
+  add_library(fyn_${name} STATIC ${sources})
+  target_include_directories(fyn_${name} PUBLIC ${include_root})
+  list(TRANSFORM arg_DEPENDS REPLACE "/" "_")
+  list(TRANSFORM arg_DEPENDS PREPEND "fyn_")
+  target_link_libraries(fyn_${name} PUBLIC ${arg_DEPENDS})
+
+  if(tests)
+    add_executable(fyn_${name}_test ${tests})
+    target_link_libraries(fyn_${name}_test PRIVATE fyn_${name} GTest::gtest_main)
+    set_target_properties(fyn_${name}_test PROPERTIES ENABLE_EXPORTS ON)
+    gtest_discover_tests(fyn_${name}_test DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+  endif()
+endfunction()
+
+# The library that applications load: every folder, whole; only what is marked FYN_EXPORT can be seen.
+function(fyn_shared_library name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "FOLDERS")
+  list(TRANSFORM arg_FOLDERS REPLACE "/" "_")
+  list(TRANSFORM arg_FOLDERS REPLACE "(.+)" "$<TARGET_OBJECTS:fyn_\\1>")
+  add_library(${name} SHARED ${arg_FOLDERS})
+endfunction()
+
+# The measurements: <path>/*_bench.cpp, in one binary that script/bench runs. Left out where Google Benchmark
+# or SQLite, which only serves as the rival, is missing.
+function(fyn_benchmarks path)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "DEPENDS")
+  find_package(benchmark QUIET)
+  find_package(SQLite3 QUIET)
+  file(GLOB sources CONFIGURE_DEPENDS ${path}/*_bench.cpp)
+  if(NOT benchmark_FOUND OR NOT SQLite3_FOUND OR NOT sources)
+    return()
+  endif()
+  list(TRANSFORM arg_DEPENDS REPLACE "/" "_")
+  list(TRANSFORM arg_DEPENDS PREPEND "fyn_")
+  add_executable(fyn_bench EXCLUDE_FROM_ALL ${sources})
+  target_link_libraries(fyn_bench PRIVATE ${arg_DEPENDS} benchmark::benchmark_main SQLite::SQLite3)
+endfunction()

@@ -1,0 +1,115 @@
+// VykMsg: the result of every operation that can fail. Null means success.
+//
+// A message names what went wrong by the code of a catalog text, with up to nine parameters, and may wrap another
+// message, its cause. Messages live in a ring of 25 places of the process's error context: nobody frees one, and one
+// stays valid until 25 more have been made. So a message is passed up at once, or not kept.
+//
+//   if (VykMsg* cause = file->flush()) return VykError(cause, ISS_PGMNGR_FILE_WRITE_FAILURE, name_);
+#pragma once
+
+#include <array>
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <initializer_list>
+#include <string>
+#include <string_view>
+
+#include "platform/export.h"
+#include "platform/vykfileoffset.h"
+#include "platform/vykstring.h"
+#include "resources/vyk.h"
+
+class VykErrorContext;
+
+class FYN_EXPORT VykMsg {
+ public:
+  // What may be answered; the choices of a question are answers added together, but for `yesNoCancel`.
+  enum Response { ok = 1, cancel = 2, abort = 4, retry = 8, ignore = 16, yes = 32, no = 64 };
+  enum ReportSeverity { information = 0, warning = 1, question = 2, stop = 3 };
+  enum ReportFlags { noFlags = 0, handled = 1, status = 2, info = 4 };
+  enum ReportDestination { nobody = 0, user = 1, trouble = 2, fatal = 3 };
+
+  virtual VykString text() = 0;
+  virtual VykString parameter(int number) const;
+  virtual void setParameter(int number, const char* text);
+
+  std::int32_t errorCode() const { return code_; }
+  VykErrorContext* context() const { return context_; }
+  // The cause, or null; null too when the cause's place in the ring has been taken since.
+  VykMsg* previous() const;
+
+  Response choices() const { return choices_; }
+  Response response() const { return response_; }
+  ReportSeverity severity() const { return severity_; }
+  ReportFlags flags() const { return flags_; }
+  ReportDestination destination() const { return destination_; }
+  void setChoices(int choices) { choices_ = static_cast<Response>(choices); }
+  void setResponse(Response response) { response_ = response; }
+  void setSeverity(ReportSeverity severity) { severity_ = severity; }
+  void setFlags(int flags) { flags_ = static_cast<ReportFlags>(flags); }
+  void setDestination(ReportDestination destination) { destination_ = destination; }
+
+  virtual ~VykMsg() = default;
+
+ protected:
+  VykMsg(VykErrorContext* context, std::int32_t code, VykMsg* cause);
+  VykMsg(const VykMsg&) = delete;
+  VykMsg& operator=(const VykMsg&) = delete;
+
+ private:
+  friend class VykErrorContext;
+  VykErrorContext* context_;
+  VykMsg* previous_;
+  std::uint64_t serial_ = 0;
+  std::uint64_t previousSerial_;
+  std::int32_t code_;
+  Response choices_ = ok;
+  Response response_ = ok;
+  ReportSeverity severity_ = information;
+  ReportFlags flags_ = noFlags;
+  ReportDestination destination_ = nobody;
+};
+
+// The code of a message as a C result: 0 for success.
+inline std::int32_t VykResultCode(const VykMsg* message) { return message ? message->errorCode() : 0; }
+
+// A message parameter: a text, or a number that becomes decimal text.
+class VykMsgParameter {
+ public:
+  VykMsgParameter() = default;
+  VykMsgParameter(const char* text) : text_(text) {}
+  VykMsgParameter(std::string_view text) : text_(text) {}
+  VykMsgParameter(const std::string& text) : text_(std::string_view(text)) {}
+  VykMsgParameter(const VykString& text) : text_(text) {}
+  VykMsgParameter(const VykFileOffset& offset) : text_(decimal(offset)) {}
+  template <std::integral Number>
+  VykMsgParameter(Number number) : text_(decimal(number)) {}
+
+  const VykString& text() const { return text_; }
+
+ private:
+  VykString text_;
+};
+
+FYN_EXPORT VykMsg* VykMakeError(VykMsg* cause, std::int32_t code, std::initializer_list<VykMsgParameter> parameters);
+
+template <typename... Parameters>
+[[nodiscard]] VykMsg* VykError(std::int32_t code, const Parameters&... parameters) {
+  static_assert(sizeof...(parameters) <= 9);
+  return VykMakeError(nullptr, code, {VykMsgParameter(parameters)...});
+}
+
+template <typename... Parameters>
+[[nodiscard]] VykMsg* VykError(VykMsg* cause, std::int32_t code, const Parameters&... parameters) {
+  static_assert(sizeof...(parameters) <= 9);
+  return VykMakeError(cause, code, {VykMsgParameter(parameters)...});
+}
+
+// The C runtime's error number with its text.
+FYN_EXPORT VykMsg* VykErrnoError(int number);
+
+// The text of a code with the parameters' places still in it. With `useCache` one hash look-up after the first time.
+FYN_EXPORT VykString VykResultString(std::int32_t code, bool useCache);
+// The whole explanation: prefix, text, then the separator and the text of each cause in turn, suffix.
+FYN_EXPORT VykString VykResultMessage(VykMsg* message, const char* prefix, const char* separator, const char* suffix);

@@ -1,0 +1,36 @@
+// VykReference: the reference count inside an object that several holders share.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/export.h"
+
+// The object is deleted when the last counted holder lets go. Allocated through the library's allocator:
+// `new` gives null when there is no memory.
+class FYN_EXPORT VykReference {
+ public:
+  VykReference(const VykReference&) = delete;
+  VykReference& operator=(const VykReference&) = delete;
+
+  static void* operator new(std::size_t size) noexcept;
+  static void operator delete(void* object) noexcept;
+
+  int addReference() { return static_cast<int>(++references_); }
+  void removeReference() {
+    if (--references_ == 0) delete this;
+  }
+  std::uint32_t references() const { return references_; }
+  // For the holder who knows that nobody else ever got the object.
+  void destroyIfNoReferences() { delete this; }
+
+ protected:
+  VykReference() = default;
+  virtual ~VykReference() = default;
+
+ private:
+  std::uint32_t references_ = 0;
+};
+
+// The guard of the process-wide lock. The engine runs one call at a time, so it takes none.
+class FYN_EXPORT VykThreadGlobalLock {};

@@ -1,0 +1,169 @@
+// Turns the message tables of this folder into what the library carries. Runs on the building machine only.
+//
+//   make_catalogs catalog  <table> <header> <source>    constants and the catalog image of one family
+//   make_catalogs internal <table> <source> <err_msgs>  the numbered internal messages
+//
+// A catalog table begins with "family <name> <lowest code>"; each further line is a message:
+//   0x40010 VYK_EOF "Unexpected end-of-file in file %1"
+// The internal table has a line for each number with the kinds of its arguments ('s' text, 'n' number, '-' none):
+//   4102 s "Cannot open the target file %s"
+// Texts use the escapes \n, \t, \" and \\. A line that begins with '#' is a comment.
+#include <cctype>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <iostream>
+#include <set>
+#include <sstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+struct Message {
+  std::uint32_t code;
+  std::string symbol;  // the kinds of the arguments, in the internal table
+  std::string text;
+};
+
+[[noreturn]] void fail(const std::string& file, std::size_t line, const std::string& why) {
+  std::cerr << file << ":" << line << ": " << why << "\n";
+  std::exit(1);
+}
+
+std::string quotedText(const std::string& line, const std::string& file, std::size_t number) {
+  const std::size_t open = line.find('"');
+  if (open == std::string::npos) fail(file, number, "no text in double quotes");
+  std::string text;
+  for (std::size_t i = open + 1; i < line.size(); ++i) {
+    if (line[i] == '"') return text;
+    if (line[i] != '\\') {
+      text += line[i];
+      continue;
+    }
+    const char escaped = ++i < line.size() ? line[i] : '\0';
+    if (escaped == 'n') {
+      text += '\n';
+    } else if (escaped == 't') {
+      text += '\t';
+    } else if (escaped == '"' || escaped == '\\') {
+      text += escaped;
+    } else {
+      fail(file, number, "unknown escape");
+    }
+  }
+  fail(file, number, "the text has no closing quote");
+}
+
+// Reads the messages; `family` receives the words of the line that begins with "family", when there is one.
+std::vector<Message> readTable(const std::string& file, std::string& family, std::uint32_t& lowest) {
+  std::ifstream in(file);
+  if (!in) fail(file, 0, "cannot be read");
+  std::vector<Message> messages;
+  std::set<std::uint32_t> codes;
+  std::set<std::string> symbols;
+  std::string line;
+  for (std::size_t number = 1; std::getline(in, line); ++number) {
+    if (line.empty() || line[0] == '#') continue;
+    std::istringstream words(line);
+    std::string first, second;
+    words >> first >> second;
+    if (first == "family") {
+      std::string code;
+      words >> code;
+      family = second;
+      lowest = static_cast<std::uint32_t>(std::stoul(code, nullptr, 0));
+      continue;
+    }
+    Message message{static_cast<std::uint32_t>(std::stoul(first, nullptr, 0)), second,
+                    quotedText(line, file, number)};
+    if (!codes.insert(message.code).second) fail(file, number, "the code is taken");
+    if (!family.empty()) {
+      if (!symbols.insert(message.symbol).second) fail(file, number, "the symbol is taken");
+      if (message.code < lowest || message.code > lowest + 0xFFF) fail(file, number, "outside the family");
+      if (message.text.size() > 511) fail(file, number, "the text is longer than a reader takes");
+    }
+    messages.push_back(std::move(message));
+  }
+  return messages;
+}
+
+void putU32(std::string& out, std::size_t value) {
+  for (int shift = 0; shift < 32; shift += 8) out += static_cast<char>(value >> shift & 0xFF);
+}
+
+// The stored catalog: all numbers little-endian.
+//   0   0xF1 'H' 'Z' 'K', 0, lowest code, highest code, count, size of the whole
+//   24  count pairs {code, offset of the entry}
+//   ..  entries: text, 0, symbol, 0
+std::string catalogImage(const std::vector<Message>& messages, std::uint32_t lowest) {
+  std::string entries, table;
+  for (const Message& message : messages) {
+    putU32(table, message.code);
+    putU32(table, 24 + 8 * messages.size() + entries.size());
+    entries += message.text + '\0' + message.symbol + '\0';
+  }
+  std::string image = "\xF1HZK";
+  putU32(image, 0);
+  putU32(image, lowest);
+  putU32(image, lowest + 0xFFF);
+  putU32(image, messages.size());
+  putU32(image, 24 + table.size() + entries.size());
+  return image + table + entries;
+}
+
+void writeCatalog(const std::string& table, const std::string& header, const std::string& source) {
+  std::string family;
+  std::uint32_t lowest = 0;
+  const std::vector<Message> messages = readTable(table, family, lowest);
+  if (family.empty()) fail(table, 1, "no family");
+
+  std::ofstream constants(header);
+  constants << "#pragma once\n#include <cstdint>\n\n";
+  for (const Message& message : messages) {
+    constants << "inline constexpr std::int32_t " << message.symbol << " = 0x" << std::hex << message.code << ";\n";
+  }
+
+  std::string title = family;
+  title[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(title[0])));
+  std::ofstream image(source);
+  image << "#include \"resources/catalogs.h\"\n\nstatic const unsigned char bytes[] = {";
+  int column = 0;
+  for (const char byte : catalogImage(messages, lowest)) {
+    image << (column++ % 24 == 0 ? "\n" : "") << static_cast<int>(static_cast<unsigned char>(byte)) << ",";
+  }
+  image << "};\n\nconst FynCatalogImage fynCatalog" << title << " = {\"" << family << "\", bytes};\n";
+}
+
+void writeInternal(const std::string& table, const std::string& source, const std::string& errMsgs) {
+  std::string family;
+  std::uint32_t lowest = 0;
+  const std::vector<Message> messages = readTable(table, family, lowest);
+  std::ofstream code(source), texts(errMsgs);
+  code << "#include \"resources/catalogs.h\"\n\nstatic const FynInternalMessage messages[] = {\n";
+  std::uint32_t last = 0;
+  for (const Message& message : messages) {
+    if (message.code < last) fail(table, 0, "the numbers are not in ascending order");
+    last = message.code;
+    const std::string arguments = message.symbol == "-" ? "" : message.symbol;
+    code << "    {" << message.code << ", \"" << arguments << "\"},\n";
+    texts << message.code << " " << message.text << "\n";
+  }
+  code << "};\n\nconst std::span<const FynInternalMessage> fynInternalMessages = messages;\n";
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const std::string mode = argc == 5 ? argv[1] : "";
+  if (mode == "catalog") {
+    writeCatalog(argv[2], argv[3], argv[4]);
+  } else if (mode == "internal") {
+    writeInternal(argv[2], argv[3], argv[4]);
+  } else {
+    std::cerr << "usage: make_catalogs catalog|internal <table> <output> <output>\n";
+    return 1;
+  }
+  return 0;
+}

@@ -1,0 +1,113 @@
+// FynPageManager: the paged storage file that holds databases, schemas, language systems and dictionaries.
+//
+// The file is carved into pages of a few fixed sizes, its page sets. Structures allocate, read, write and free pages
+// by their page ids and find their roots through named records. All changes happen in a write transaction; one writer
+// at a time, in any process, may run one. A committed page is never overwritten before the transaction that replaces
+// it has been committed, so the committed state survives a crash at any moment.
+//
+//   start(fynWrite); allocate, put, setKey ...; readyCommit(); commit();      or abort() at any point before
+//   start(fynRead); get, getKey ...; commit();
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "platform/export.h"
+#include "platform/vykerror.h"
+#include "platform/w32file.h"
+#include "storage/fynpageid.h"
+#include "storage/fynroot.h"
+
+// The mode of an open file and of a transaction.
+enum FynMode : std::uint32_t { fynRead = 0, fynWrite = 1, fynNoMode = 3 };
+
+// What `start` and `transState` answer.
+enum FynTransResult {
+  qoTransError = 0,
+  qoTransSuccess = 1,             // started; as the state of a file: no transaction runs on it
+  qoTransThisProcessExist = 2,    // this object already runs a transaction
+  qoTransExternalWriteExist = 3,  // another writer is at work, or was interrupted before it was ready
+  qoTransReadyCommitExist = 4,    // a transaction is ready: it may be rolled forward or back
+  qoTransMustCommit = 5,          // these two come from the database, whose files may disagree
+  qoTransMustRollback = 6,
+};
+
+// How a new storage file is laid out.
+struct FynPageManagerLayout {
+  std::vector<std::uint32_t> pageSets;  // page sizes; none: pages are only appended, at exactly the size asked for
+  std::uint32_t freeTableCapacity = 0;  // offsets that one page of a free table holds
+  std::uint32_t alignment = 0;          // 0 or a power of two; every page set divides it or is a multiple of it
+  std::int32_t initialKB = 0;           // the file is never cut below this length
+};
+
+// What one page set of a file amounts to.
+struct FynPageStats {
+  std::uint32_t size;      // of its pages
+  std::uint32_t free;      // pages that are free
+  std::uint32_t overhead;  // bytes of the pages that list them
+};
+
+class FYN_EXPORT FynPageManager : public FynRoot {
+ public:
+  // Makes the file, which must not exist, and opens it for writing. The file grows by at least `extendKB` at a time.
+  FynPageManager(const VykString& name, const FynPageManagerLayout& layout, std::uint32_t extendKB);
+  // Opens an existing file.
+  FynPageManager(const VykString& name, FynMode mode, std::uint32_t extendKB);
+  ~FynPageManager() override;
+  FynPageManager(const FynPageManager&) = delete;
+  FynPageManager& operator=(const FynPageManager&) = delete;
+
+  const VykString& fileName() const;
+  VykMsg* reopen();
+
+  // Transactions.
+  FynTransResult start(FynMode mode);
+  VykMsg* readyCommit();
+  VykMsg* commit();
+  VykMsg* abort();
+  FynTransResult transState();
+  // What an interrupted transaction left behind: `restore` rolls it back, `recover` rolls one that was ready forward.
+  VykMsg* restore();
+  VykMsg* recover();
+  FynMode transactionMode() const;  // fynNoMode when none runs
+  bool inTransaction() const { return transactionMode() != fynNoMode; }
+
+  // Pages. Offsets and lengths are within the page.
+  VykMsg* allocate(std::uint32_t size, FynPageId& page);
+  VykMsg* deallocate(const FynPageId& page);
+  VykMsg* get(const FynPageId& page, std::uint32_t offset, void* buffer, std::uint32_t length);
+  VykMsg* put(const FynPageId& page, std::uint32_t offset, const void* buffer, std::uint32_t length);
+  bool isLastPage(const FynPageId& page, std::uint32_t& size) const;
+  VykMsg* resizeLastPage(FynPageId& page, std::uint32_t size);
+
+  // Named records. A key matches only a key of the same length and bytes; most callers count their terminating zero.
+  // An existing record keeps its length.
+  VykMsg* setKey(std::string_view key, const void* data, std::uint32_t dataLength);
+  // `dataLength` is the room at `data` on entry and the record's length afterwards; a record that does not fit fails.
+  VykMsg* getKey(std::string_view key, void* data, std::uint32_t& dataLength);
+  VykMsg* getKeyAt(std::uint32_t n, VykString& key, std::vector<unsigned char>& data);
+
+  // What other processes did. True once after each commit that is newer than `commitTime`, which then receives it.
+  bool headerChanged(std::uint32_t& commitTime);
+  bool refresh();
+
+  // The name kept in the file; outside a write transaction nothing happens.
+  VykMsg* setName(const VykString& name);
+
+  // Figures.
+  VykFileOffset length() const;  // the end of the last page
+  std::uint32_t alignSize() const;
+  bool noPageSets() const;
+  std::uint32_t freeBytes() const;
+  std::uint32_t numPageSets() const;
+  VykMsg* pageSetStats(std::vector<FynPageStats>& stats);
+  // The size of the page that `allocate` would give.
+  VykMsg* pageSetSize(std::uint32_t size, std::uint32_t& pageSize) const;
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
