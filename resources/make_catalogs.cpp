@@ -5,9 +5,11 @@
 //
 // A catalog table begins with "family <name> <lowest code>"; each further line is a message:
 //   0x40010 VYK_EOF "Unexpected end-of-file in file %1"
-// The internal table has a line for each number with the kinds of its arguments ('s' text, 'n' number, '-' none):
+// The internal table has a line for each number with the kinds of its arguments ('s' text, 'n' number, '-'
+// none):
 //   4102 s "Cannot open the target file %s"
-// Texts use the escapes \n, \t, \" and \\. A line that begins with '#' is a comment.
+// Texts use the escapes \n, \t, \", \\ and \xF6 for a byte that is no ASCII. A line that begins with '#' is a
+// comment.
 #include <cctype>
 #include <cstdint>
 #include <cstdio>
@@ -47,6 +49,9 @@ std::string quotedText(const std::string& line, const std::string& file, std::si
       text += '\n';
     } else if (escaped == 't') {
       text += '\t';
+    } else if (escaped == 'x' && i + 2 < line.size()) {
+      text += static_cast<char>(std::stoi(line.substr(i + 1, 2), nullptr, 16));
+      i += 2;
     } else if (escaped == '"' || escaped == '\\') {
       text += escaped;
     } else {
@@ -122,7 +127,8 @@ void writeCatalog(const std::string& table, const std::string& header, const std
   std::ofstream constants(header);
   constants << "#pragma once\n#include <cstdint>\n\n";
   for (const Message& message : messages) {
-    constants << "inline constexpr std::int32_t " << message.symbol << " = 0x" << std::hex << message.code << ";\n";
+    constants << "inline constexpr std::int32_t " << message.symbol << " = 0x" << std::hex << message.code
+              << ";\n";
   }
 
   std::string title = family;
