@@ -9,9 +9,11 @@
 #pragma once
 
 #include <algorithm>
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <iterator>
 #include <span>
 
 #include "platform/vykfileoffset.h"
@@ -21,10 +23,11 @@ class FynPackedBuffer {
  public:
   FynPackedBuffer() = default;
   FynPackedBuffer(void* memory, std::size_t size) : base_(static_cast<unsigned char*>(memory)), size_(size) {}
-  explicit FynPackedBuffer(std::span<unsigned char> memory) : FynPackedBuffer(memory.data(), memory.size()) {}
-  // For reading only.
-  explicit FynPackedBuffer(std::span<const unsigned char> memory)
-      : FynPackedBuffer(const_cast<unsigned char*>(memory.data()), memory.size()) {}
+  // Over a vector, an array or a span of bytes; over constant ones for reading only.
+  template <typename Bytes>
+    requires std::convertible_to<Bytes&, std::span<const unsigned char>>
+  explicit FynPackedBuffer(Bytes& bytes)
+      : FynPackedBuffer(const_cast<unsigned char*>(std::data(bytes)), std::size(bytes)) {}
 
   bool ok() const { return ok_; }
   // For a reader that finds a stored value which cannot be.

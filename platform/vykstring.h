@@ -75,6 +75,11 @@ class FYN_EXPORT VykString {
   static VykString hex(std::uint32_t value, bool prefix);
   static VykString hex(std::int32_t value, bool prefix) { return hex(static_cast<std::uint32_t>(value), prefix); }
 
+  friend bool operator==(const VykString& a, const VykString& b) { return a.view() == b.view(); }
+  friend bool operator==(const VykString& a, std::string_view b) { return a.view() == b; }
+  friend bool operator==(const VykString& a, const char* b) { return a.view() == std::string_view(b); }
+  friend auto operator<=>(const VykString& a, const VykString& b) { return a.view() <=> b.view(); }
+
  private:
   struct Shared {
     std::size_t users;
@@ -90,10 +95,6 @@ class FYN_EXPORT VykString {
   Shared* shared_ = nullptr;
 };
 
-inline bool operator==(const VykString& a, const VykString& b) { return a.view() == b.view(); }
-inline bool operator==(const VykString& a, const char* b) { return a.view() == std::string_view(b); }
-inline bool operator==(const VykString& a, std::string_view b) { return a.view() == b; }
-inline auto operator<=>(const VykString& a, const VykString& b) { return a.view() <=> b.view(); }
 FYN_EXPORT VykString operator+(const VykString& a, std::string_view b);
 FYN_EXPORT VykString operator+(const char* a, const VykString& b);
 
