@@ -1,7 +1,7 @@
 // Turns the message tables of this folder into what the library carries. Runs on the building machine only.
 //
-//   make_catalogs catalog  <table> <header> <source>    constants and the catalog image of one family
-//   make_catalogs internal <table> <source> <err_msgs>  the numbered internal messages
+//   make_catalogs catalog  <table> <header> <source>  constants and the catalog image of one family
+//   make_catalogs internal <table> <err_msgs>         the texts of the numbered internal messages
 //
 // A catalog table begins with "family <name> <lowest code>"; each further line is a message:
 //   0x40010 VYK_EOF "Unexpected end-of-file in file %1"
@@ -27,6 +27,7 @@ struct Message {
   std::uint32_t code;
   std::string symbol;  // the kinds of the arguments, in the internal table
   std::string text;
+  std::size_t line;
 };
 
 [[noreturn]] void fail(const std::string& file, std::size_t line, const std::string& why) {
@@ -82,7 +83,7 @@ std::vector<Message> readTable(const std::string& file, std::string& family, std
       continue;
     }
     Message message{static_cast<std::uint32_t>(std::stoul(first, nullptr, 0)), second,
-                    quotedText(line, file, number)};
+                    quotedText(line, file, number), number};
     if (!codes.insert(message.code).second) fail(file, number, "the code is taken");
     if (!family.empty()) {
       if (!symbols.insert(message.symbol).second) fail(file, number, "the symbol is taken");
@@ -142,33 +143,39 @@ void writeCatalog(const std::string& table, const std::string& header, const std
   image << "};\n\nconst FynCatalogImage fynCatalog" << title << " = {\"" << family << "\", bytes};\n";
 }
 
-void writeInternal(const std::string& table, const std::string& source, const std::string& errMsgs) {
+// The kinds of the printf places of a text, in their order: 's' for %s, 'n' for %ld; '?' for any other.
+std::string placesOf(const std::string& text) {
+  std::string kinds;
+  for (std::size_t at = text.find('%'); at != std::string::npos; at = text.find('%', at + 1)) {
+    kinds += text.compare(at, 2, "%s") == 0 ? 's' : text.compare(at, 3, "%ld") == 0 ? 'n' : '?';
+  }
+  return kinds.empty() ? "-" : kinds;
+}
+
+// A line of the file is a number, a blank and the text, whose line end belongs to the message.
+void writeInternal(const std::string& table, const std::string& errMsgs) {
   std::string family;
   std::uint32_t lowest = 0;
-  const std::vector<Message> messages = readTable(table, family, lowest);
-  std::ofstream code(source), texts(errMsgs);
-  code << "#include \"resources/catalogs.h\"\n\nstatic const FynInternalMessage messages[] = {\n";
-  std::uint32_t last = 0;
-  for (const Message& message : messages) {
-    if (message.code < last) fail(table, 0, "the numbers are not in ascending order");
-    last = message.code;
-    const std::string arguments = message.symbol == "-" ? "" : message.symbol;
-    code << "    {" << message.code << ", \"" << arguments << "\"},\n";
-    texts << message.code << " " << message.text << "\n";
+  std::ofstream texts(errMsgs);
+  for (const Message& message : readTable(table, family, lowest)) {
+    const std::string line = std::to_string(message.code) + " " + message.text + "\n";
+    if (placesOf(message.text) != message.symbol)
+      fail(table, message.line, "the places do not fit the arguments");
+    if (line.size() > 255) fail(table, message.line, "the line is longer than a reader takes");
+    texts << line;
   }
-  code << "};\n\nconst std::span<const FynInternalMessage> fynInternalMessages = messages;\n";
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  const std::string mode = argc == 5 ? argv[1] : "";
-  if (mode == "catalog") {
+  const std::string mode = argc > 1 ? argv[1] : "";
+  if (mode == "catalog" && argc == 5) {
     writeCatalog(argv[2], argv[3], argv[4]);
-  } else if (mode == "internal") {
-    writeInternal(argv[2], argv[3], argv[4]);
+  } else if (mode == "internal" && argc == 4) {
+    writeInternal(argv[2], argv[3]);
   } else {
-    std::cerr << "usage: make_catalogs catalog|internal <table> <output> <output>\n";
+    std::cerr << "usage: make_catalogs catalog <table> <header> <source> | internal <table> <err_msgs>\n";
     return 1;
   }
   return 0;
