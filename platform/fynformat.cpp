@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cctype>
+#include <charconv>
+#include <iterator>
 
 namespace {
 
@@ -40,19 +42,18 @@ std::string digits(const Place& place, std::int64_t value) {
   const bool hexadecimal = place.letter == 'x' || place.letter == 'X';
   if (place.letter == 'c') return std::string(1, static_cast<char>(value));
   const bool negative = value < 0 && !hexadecimal;
-  auto rest = negative ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
-  const std::uint64_t base = hexadecimal ? 16 : place.letter == 'o' ? 8 : 10;
-  std::string text;
-  do {
-    text += (place.letter == 'X' ? "0123456789ABCDEF" : "0123456789abcdef")[rest % base];
-  } while (rest /= base);
-  const std::string sign = negative ? "-" : place.sign ? "+" : "";
-  if (place.zeros && !place.left && text.size() + sign.size() < place.width) {
-    text.resize(place.width - sign.size(), '0');
+  auto magnitude = static_cast<std::uint64_t>(value);
+  if (negative) magnitude = 0 - magnitude;
+  char buffer[22];
+  const int base = hexadecimal ? 16 : place.letter == 'o' ? 8 : 10;
+  std::string text(buffer, std::to_chars(buffer, std::end(buffer), magnitude, base).ptr);
+  if (place.letter == 'X') {
+    for (char& digit : text) digit = static_cast<char>(std::toupper(static_cast<unsigned char>(digit)));
   }
-  text.append(sign);
-  std::reverse(text.begin(), text.end());
-  return text;
+  const std::string sign = negative ? "-" : place.sign ? "+" : "";
+  const std::size_t length = sign.size() + text.size();
+  if (place.zeros && !place.left && length < place.width) text.insert(0, place.width - length, '0');
+  return sign + text;
 }
 
 }  // namespace
@@ -72,8 +73,8 @@ std::string FynFormat(std::string_view format, std::span<const FynFormatArgument
     const Place place = parse(format, at);
     if (next == arguments.size()) continue;
     const FynFormatArgument& argument = arguments[next++];
-    const std::string text =
-        argument.isText() ? std::string(argument.text().substr(0, place.precision)) : digits(place, argument.number());
+    const std::string text = argument.isText() ? std::string(argument.text().substr(0, place.precision))
+                                               : digits(place, argument.number());
     const std::size_t padding = place.width > text.size() ? place.width - text.size() : 0;
     if (!place.left) result.append(padding, ' ');
     result += text;
