@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "platform/fynobject.h"
 #include "platform/fynresourcedictionary.h"
 
 namespace {
@@ -203,6 +202,14 @@ TEST(ResourceDictionary, KeepsOneObjectInASlot) {
     EXPECT_FALSE(qoResourceRegister(outside, &first));
     EXPECT_EQ(qoResourceLookup(outside), nullptr);
   }
+
+  void* allocator = qoResourceLookup(fynAllocatorSlot);
+  qoResourceRegister(1, &first);
+  qoResourceRegister(100, &second);
+  qoResourceUnregisterTask();
+  EXPECT_EQ(qoResourceLookup(1), nullptr);
+  EXPECT_EQ(qoResourceLookup(100), nullptr);
+  qoResourceRegister(fynAllocatorSlot, allocator);
 }
 
 }  // namespace
