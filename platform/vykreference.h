@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 #include "platform/export.h"
 
@@ -30,6 +31,33 @@ class FYN_EXPORT VykReference {
 
  private:
   std::uint32_t references_ = 0;
+};
+
+// Holds one counted reference.
+template <typename Object>
+class VykPointer {
+ public:
+  VykPointer() = default;
+  explicit VykPointer(Object* object) : object_(object) {
+    if (object_) object_->addReference();
+  }
+  VykPointer(const VykPointer& other) : VykPointer(other.object_) {}
+  VykPointer(VykPointer&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+  VykPointer& operator=(VykPointer other) noexcept {
+    std::swap(object_, other.object_);
+    return *this;
+  }
+  ~VykPointer() {
+    if (object_) object_->removeReference();
+  }
+
+  Object* get() const { return object_; }
+  Object* operator->() const { return object_; }
+  Object& operator*() const { return *object_; }
+  explicit operator bool() const { return object_ != nullptr; }
+
+ private:
+  Object* object_ = nullptr;
 };
 
 // The guard of the process-wide lock. The engine runs one call at a time, so it takes none.
