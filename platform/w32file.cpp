@@ -1,20 +1,57 @@
 #include "platform/w32file.h"
 
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <dirent.h>
 #include <fcntl.h>
+#include <string>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include <cerrno>
-#include <cstdio>
+#include <vector>
 
 #include "platform/w32error.h"
 
 namespace {
 
+// The name by which the system knows a file. '\\' is a character like any other where something has such a
+// name; elsewhere it separates directories.
+std::string systemName(std::string_view name) {
+  std::string result(name);
+  struct stat status;
+  if (name.find('\\') == name.npos || name.size() >= PATH_MAX || ::lstat(result.c_str(), &status) == 0) {
+    return result;
+  }
+  const std::size_t separator = name.find_last_of("/\\");
+  return systemName(name.substr(0, separator)).append("/").append(name.substr(separator + 1));
+}
+
+std::string directoryOf(const std::string& path) {
+  const std::size_t separator = path.rfind('/');
+  return separator == path.npos ? "." : path.substr(0, separator + 1);
+}
+
 class VykWin32BinaryFile : public VykAbsBinaryFile {
  public:
-  VykWin32BinaryFile(int handle, VykString name) : handle_(handle), name_(std::move(name)) {}
-  ~VykWin32BinaryFile() override { ::close(handle_); }
+  ~VykWin32BinaryFile() override {
+    if (handle_ >= 0) ::close(handle_);
+  }
+
+  // Takes the handle that the system gave. False, with errno set, when it gave none or one of something that
+  // is not a regular file.
+  bool takeHandle(int handle, const VykString& name) {
+    handle_ = handle;
+    name_ = name;
+    if (handle_ < 0 || ::fstat(handle_, &opened_) != 0) return false;
+    if (S_ISREG(opened_.st_mode)) return true;
+    errno = S_ISDIR(opened_.st_mode) ? EISDIR : ENOTSUP;
+    return false;
+  }
+  bool takeRightsOf(const VykWin32BinaryFile& other) {
+    return ::fchmod(handle_, other.opened_.st_mode & 0777) == 0;
+  }
 
   VykString name() const override { return name_; }
 
@@ -35,6 +72,13 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
     if (::fstat(handle_, &status) != 0) return VykError(VykWin32Error(), VYK_FAILED_FILE_STATUS, name_);
     time = static_cast<std::int32_t>(status.st_mtime);
     return nullptr;
+  }
+
+  bool unchanged() override {
+    struct stat now;
+    return ::stat(systemName(name_).c_str(), &now) == 0 && now.st_dev == opened_.st_dev &&
+           now.st_ino == opened_.st_ino && now.st_size == opened_.st_size &&
+           now.st_ctim.tv_sec == opened_.st_ctim.tv_sec && now.st_ctim.tv_nsec == opened_.st_ctim.tv_nsec;
   }
 
   VykMsg* flush() override {
@@ -59,60 +103,124 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
     for (done = 0; done < count;) {
       const ssize_t n = ::pwrite(handle_, static_cast<const char*>(buffer) + done, count - done,
                                  static_cast<off_t>(at.magnitude() + done));
-      if (n >= 0) {
+      if (n > 0) {
         done += static_cast<std::size_t>(n);
-      } else if (errno != EINTR) {
-        return VykError(VykWin32Error(), VYK_FAILED_FILE_WRITE, name_, at, count);
+      } else if (n == 0 || errno != EINTR) {
+        return VykError(VykWin32Error(n == 0 ? ENOSPC : 0), VYK_FAILED_FILE_WRITE, name_, at, count);
       }
     }
     return nullptr;
   }
 
-  bool tryLock() override {
+  bool tryLock() override { return setLock(F_WRLCK); }
+  void unlock() override { setLock(F_UNLCK); }
+
+ private:
+  // The lock belongs to this object, not to the process, and goes when either of them ends.
+  bool setLock(short type) {
     struct flock lock = {};
-    lock.l_type = F_WRLCK;
+    lock.l_type = type;
     lock.l_whence = SEEK_SET;
     return ::fcntl(handle_, F_OFD_SETLK, &lock) == 0;
   }
 
-  void unlock() override {
-    struct flock lock = {};
-    lock.l_type = F_UNLCK;
-    lock.l_whence = SEEK_SET;
-    ::fcntl(handle_, F_OFD_SETLK, &lock);
-  }
-
- private:
-  int handle_;
+  int handle_ = -1;
   VykString name_;
+  struct stat opened_ = {};
 };
 
+// Puts a copy of `source` in the place of `target`, which stays as it was until the copy is complete.
+VykMsg* replaceByCopy(VykWin32BinaryFile& source, const std::string& target) {
+  VykString name(target + ".XXXXXX");
+  VykWin32BinaryFile copy;
+  if (!copy.takeHandle(::mkostemp(name.writable(), O_CLOEXEC), name)) return VykWin32Error();
+  VykMsg* cause = VykCopyBytes(source, copy, 0);
+  if (!cause && !copy.takeRightsOf(source)) cause = VykWin32Error();
+  if (!cause) cause = copy.flush();
+  if (!cause && ::rename(name.c_str(), target.c_str()) != 0) cause = VykWin32Error();
+  if (cause) ::unlink(name.c_str());
+  return cause;
+}
+
+// Waits until the names in a directory are on the disk.
+VykMsg* flushDirectory(const std::string& directory) {
+  const int handle = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  // Not every file system can do it (EINVAL), and a directory that may not be read cannot be asked.
+  VykMsg* cause = handle >= 0 && ::fsync(handle) != 0 && errno != EINVAL ? VykWin32Error() : nullptr;
+  if (handle >= 0) ::close(handle);
+  return cause;
+}
+
+// A path stays in a variable until errno has been read: giving memory back may change errno.
 class SystemFiles : public VykFileSystem {
  public:
   VykMsg* create(const VykString& name, Access access, std::unique_ptr<VykAbsBinaryFile>& file) override {
-    const int handle = ::open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW,
-                              access == Access::userOnly ? 0600 : 0666);
-    if (handle < 0) return VykError(VykWin32Error(), VYK_FAILED_FILE_CREATE, name);
-    file = std::make_unique<VykWin32BinaryFile>(handle, name);
+    auto created = std::make_unique<VykWin32BinaryFile>();
+    const std::string path = systemName(name);
+    const mode_t rights = access == Access::userOnly ? 0600 : 0666;
+    if (!created->takeHandle(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, rights), name)) {
+      return VykError(VykWin32Error(), VYK_FAILED_FILE_CREATE, name);
+    }
+    file = std::move(created);
     return nullptr;
   }
+
   VykMsg* open(const VykString& name, bool writable, std::unique_ptr<VykAbsBinaryFile>& file) override {
-    const int handle = ::open(name.c_str(), (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC);
-    if (handle < 0) return VykError(VykWin32Error(), VYK_FAILED_FILE_OPEN, name);
-    file = std::make_unique<VykWin32BinaryFile>(handle, name);
+    auto opened = std::make_unique<VykWin32BinaryFile>();
+    const std::string path = systemName(name);
+    if (!openExisting(path, writable, name, *opened)) {
+      return VykError(VykWin32Error(), VYK_FAILED_FILE_OPEN, name);
+    }
+    file = std::move(opened);
     return nullptr;
   }
+
   VykMsg* exists(const VykString& name) override {
+    const std::string path = systemName(name);
+    const std::string directory = directoryOf(path);
     struct stat status;
-    if (::stat(name.c_str(), &status) == 0) return nullptr;
-    return errno == ENOENT ? VykError(VYK_NO_SUCH_FILE, name) : VykWin32Error();
+    if (::lstat(path.c_str(), &status) == 0) return nullptr;
+    if (errno != ENOENT || ::stat(directory.c_str(), &status) != 0) return VykWin32Error();
+
+    const std::string_view pattern = std::string_view(path).substr(path.rfind('/') + 1);
+    if (pattern.find_first_of("*?") != pattern.npos) {
+      const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(directory.c_str()), &::closedir);
+      if (!entries) return VykWin32Error();
+      while (const dirent* entry = ::readdir(entries.get())) {
+        if (VykFitsWildcards(entry->d_name, pattern)) return nullptr;
+      }
+    }
+    return VykError(VYK_NO_SUCH_FILE, name);
   }
+
   VykMsg* rename(const VykString& from, const VykString& to) override {
-    if (std::rename(from.c_str(), to.c_str()) == 0) return nullptr;
-    return VykError(VykWin32Error(), VYK_FAILED_FILE_RENAME, from, to);
+    const std::string source = systemName(from);
+    const std::string target = systemName(to);
+    VykWin32BinaryFile file;
+    if (!openExisting(source, false, from, file)) {
+      return VykError(VykWin32Error(), VYK_FAILED_FILE_RENAME, from, to);
+    }
+    VykMsg* cause = file.flush();
+    if (!cause && ::rename(source.c_str(), target.c_str()) != 0) {
+      if (errno != EXDEV) return VykError(VykWin32Error(), VYK_FAILED_FILE_RENAME, from, to);
+      cause = replaceByCopy(file, target);
+      if (!cause) ::unlink(source.c_str());
+    }
+    if (!cause) cause = flushDirectory(directoryOf(target));
+    return cause ? VykError(cause, VYK_FAILED_FILE_RENAME, from, to) : nullptr;
   }
+
   VykMsg* remove(const VykString& name) override {
-    return ::unlink(name.c_str()) == 0 ? nullptr : VykError(VykWin32Error(), VYK_FAILED_FILE_REMOVE, name);
+    const std::string path = systemName(name);
+    return ::unlink(path.c_str()) == 0 ? nullptr : VykError(VykWin32Error(), VYK_FAILED_FILE_REMOVE, name);
+  }
+
+ private:
+  // O_NONBLOCK keeps a pipe without a writer from holding up the call; regular files don't heed it.
+  static bool openExisting(const std::string& path, bool writable, const VykString& name,
+                           VykWin32BinaryFile& file) {
+    const int flags = (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK;
+    return file.takeHandle(::open(path.c_str(), flags), name);
   }
 };
 
@@ -121,7 +229,9 @@ VykFileSystem* files = &systemFiles;
 
 }  // namespace
 
-VykFileSystem& VykFileSystem::current() { return *files; }
+VykFileSystem& VykFileSystem::current() {
+  return *files;
+}
 
 VykFileSystem* VykFileSystem::replace(VykFileSystem* other) {
   VykFileSystem* previous = files;
@@ -155,6 +265,18 @@ VykMsg* VykBinaryFileCreate(const char* name, std::unique_ptr<VykAbsBinaryFile>&
   return nullptr;
 }
 
+VykMsg* VykBinaryFileCreateTemp(const char* prefix, std::unique_ptr<VykAbsBinaryFile>& file) {
+  const char* directory = std::getenv("TMPDIR");
+  VykString name = VykString(directory && *directory ? directory : "/tmp") + "/" + prefix + "XXXXXX";
+  auto created = std::make_unique<VykWin32BinaryFile>();
+  if (!created->takeHandle(::mkostemp(name.writable(), O_CLOEXEC), name)) {
+    return VykError(VykWin32Error(), VYK_FAILED_FILE_TEMP_CREATE, prefix);
+  }
+  ::unlink(name.c_str());
+  file = std::move(created);
+  return nullptr;
+}
+
 VykMsg* VykBinaryFileOpenRead(const char* name, std::unique_ptr<VykAbsBinaryFile>& file) {
   return VykFileSystem::current().open(name, false, file);
 }
@@ -163,6 +285,47 @@ VykMsg* VykBinaryFileOpenReadWrite(const char* name, std::unique_ptr<VykAbsBinar
   return VykFileSystem::current().open(name, true, file);
 }
 
-VykMsg* VykFileExists(const char* name) { return VykFileSystem::current().exists(name); }
-VykMsg* VykFileRename(const char* from, const char* to) { return VykFileSystem::current().rename(from, to); }
-VykMsg* VykFileRemove(const char* name) { return VykFileSystem::current().remove(name); }
+VykMsg* VykFileExists(const char* name) {
+  return VykFileSystem::current().exists(name);
+}
+VykMsg* VykFileRename(const char* from, const char* to) {
+  return VykFileSystem::current().rename(from, to);
+}
+VykMsg* VykFileRemove(const char* name) {
+  return VykFileSystem::current().remove(name);
+}
+
+VykMsg* VykCopyBytes(VykAbsBinaryFile& source, VykAbsBinaryFile& target, const VykFileOffset& at) {
+  VykFileOffset length;
+  if (VykMsg* cause = source.getLength(length)) return cause;
+  const std::uint64_t end = length.magnitude();
+  std::vector<char> block(static_cast<std::size_t>(std::min<std::uint64_t>(end, 256 * 1024)));
+  for (std::uint64_t done = 0; done < end;) {
+    const auto count = static_cast<std::size_t>(std::min<std::uint64_t>(block.size(), end - done));
+    if (VykMsg* cause = source.read(done, block.data(), count)) return cause;
+    if (VykMsg* cause = target.write(at.magnitude() + done, block.data(), count)) return cause;
+    done += count;
+  }
+  return nullptr;
+}
+
+bool VykFitsWildcards(std::string_view name, std::string_view pattern) {
+  if (pattern == "*.*") return true;
+  // After a mismatch the last '*' takes one character more.
+  std::size_t star = pattern.npos, taken = 0, n = 0, p = 0;
+  while (n < name.size()) {
+    if (p < pattern.size() && pattern[p] == '*') {
+      star = p++;
+      taken = n;
+    } else if (p < pattern.size() && (pattern[p] == '?' || pattern[p] == name[n])) {
+      ++p;
+      ++n;
+    } else if (star != pattern.npos) {
+      p = star + 1;
+      n = ++taken;
+    } else {
+      return false;
+    }
+  }
+  return pattern.find_first_not_of('*', p) == pattern.npos;
+}

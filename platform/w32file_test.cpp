@@ -1,0 +1,223 @@
+#include "platform/w32file.h"
+
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <string>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class BinaryFiles : public testing::Test {
+ protected:
+  void SetUp() override {
+    std::string name = (fs::temp_directory_path() / "w32fileXXXXXX").string();
+    ASSERT_NE(::mkdtemp(name.data()), nullptr);
+    directory_ = name;
+  }
+  void TearDown() override { fs::remove_all(directory_); }
+
+  std::string path(const std::string& name) const { return directory_ + "/" + name; }
+  std::string make(const std::string& name, const std::string& content = "content") const {
+    std::ofstream(path(name), std::ios::binary) << content;
+    return path(name);
+  }
+  std::string content(const std::string& name) const {
+    std::ifstream file(path(name), std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  mode_t rights(const std::string& name) const {
+    struct stat status = {};
+    ::stat(path(name).c_str(), &status);
+    return status.st_mode & 0777;
+  }
+
+  std::string directory_;
+};
+
+TEST_F(BinaryFiles, CreatesOnlyWhatIsNotThere) {
+  const mode_t umask = ::umask(022);
+  std::unique_ptr<VykAbsBinaryFile> file;
+  ASSERT_EQ(VykBinaryFileCreate(path("new").c_str(), file, 4), nullptr);
+  ASSERT_EQ(VykBinaryFileCreate(path("own").c_str(), file, 0, VykFileSystem::Access::userOnly), nullptr);
+  ::umask(umask);
+  EXPECT_EQ(fs::file_size(path("new")), 4096u);
+  EXPECT_EQ(fs::file_size(path("own")), 0u);
+  EXPECT_EQ(rights("new"), 0644u);
+  EXPECT_EQ(rights("own"), 0600u);
+
+  const VykAbsBinaryFile* before = file.get();
+  make("taken");
+  fs::create_symlink(path("elsewhere"), path("link"));
+  for (const char* name : {"taken", "link", "missing/file"}) {
+    EXPECT_EQ(VykResultCode(VykBinaryFileCreate(path(name).c_str(), file)), VYK_FAILED_FILE_CREATE) << name;
+  }
+  EXPECT_EQ(file.get(), before);
+  EXPECT_EQ(content("taken"), "content");
+  EXPECT_FALSE(fs::exists(path("elsewhere")));
+}
+
+TEST_F(BinaryFiles, ReadsAndWritesAtPositions) {
+  std::unique_ptr<VykAbsBinaryFile> file;
+  ASSERT_EQ(VykBinaryFileCreate(path("file").c_str(), file), nullptr);
+  ASSERT_EQ(file->write(0, "0123456789", 10), nullptr);
+  ASSERT_EQ(file->write(12, "xy", 2), nullptr);
+  EXPECT_EQ(content("file"), std::string("0123456789\0\0xy", 14));
+
+  const struct {
+    VykFileOffset at;
+    std::size_t count;
+    std::string expected;
+  } cases[] = {{5, 3, "567"}, {-5, 3, "567"}, {12, 5, "xy"}, {14, 1, ""}, {100, 1, ""}, {3, 0, ""}};
+  for (const auto& c : cases) {
+    char buffer[8];
+    std::size_t got = 99;
+    VykMsg* result = file->read(c.at, buffer, c.count, got);
+    EXPECT_EQ(VykResultCode(result), got < c.count ? VYK_EOF : 0);
+    EXPECT_EQ(std::string(buffer, got), c.expected);
+  }
+
+  const std::uint64_t large = (std::uint64_t{1} << 32) + 1;
+  VykFileOffset length;
+  ASSERT_EQ(file->setLength(large), nullptr);
+  ASSERT_EQ(file->getLength(length), nullptr);
+  EXPECT_EQ(length, VykFileOffset(large));
+  ASSERT_EQ(file->setLength(3), nullptr);
+  EXPECT_EQ(content("file"), "012");
+
+  ASSERT_EQ(VykBinaryFileOpenRead(path("file").c_str(), file), nullptr);
+  EXPECT_EQ(VykResultCode(file->write(0, "x", 1)), VYK_FAILED_FILE_WRITE);
+  EXPECT_EQ(VykResultCode(file->setLength(0)), VYK_FAILED_FILE_TRUNCATE);
+}
+
+TEST_F(BinaryFiles, ReportsAFullDisk) {
+  const int full = ::open("/dev/full", O_WRONLY | O_CLOEXEC);
+  if (full < 0) GTEST_SKIP() << "no /dev/full";
+  std::unique_ptr<VykAbsBinaryFile> file;
+  ASSERT_EQ(VykBinaryFileCreate(path("file").c_str(), file), nullptr);
+  // The engine opens only regular files, so the device takes the place of one that is open.
+  struct stat status = {};
+  ASSERT_EQ(::stat(path("file").c_str(), &status), 0);
+  for (int handle = 0; handle < 1024; ++handle) {
+    struct stat other = {};
+    if (::fstat(handle, &other) == 0 && other.st_ino == status.st_ino && other.st_dev == status.st_dev) {
+      ::dup2(full, handle);
+    }
+  }
+  ::close(full);
+  std::size_t done = 99;
+  VykMsg* result = file->write(0, "x", 1, done);
+  ASSERT_EQ(VykResultCode(result), VYK_FAILED_FILE_WRITE);
+  EXPECT_EQ(done, 0u);
+  EXPECT_NE(std::string(VykResultMessage(result, "", ": ", "").c_str()).find("No space left on device"),
+            std::string::npos);
+}
+
+TEST_F(BinaryFiles, OpensOnlyRegularFiles) {
+  ASSERT_EQ(::mkfifo(path("pipe").c_str(), 0600), 0);
+  fs::create_directory(path("directory"));
+  std::unique_ptr<VykAbsBinaryFile> file;
+  for (const char* name : {"pipe", "directory", "missing"}) {
+    EXPECT_EQ(VykResultCode(VykBinaryFileOpenRead(path(name).c_str(), file)), VYK_FAILED_FILE_OPEN) << name;
+    EXPECT_EQ(VykResultCode(VykBinaryFileOpenReadWrite(path(name).c_str(), file)), VYK_FAILED_FILE_OPEN);
+  }
+  EXPECT_EQ(file, nullptr);
+}
+
+TEST_F(BinaryFiles, TakesABackslashForASeparatorUnlessTheNameExists) {
+  fs::create_directories(path("data/2024"));
+  fs::create_directory(path("od\\d"));
+  make("data/2024/a", "separated");
+  make("data\\b", "plain");
+  make("data/b", "separated");
+  std::unique_ptr<VykAbsBinaryFile> file;
+  char text[9];
+
+  ASSERT_EQ(VykBinaryFileOpenRead(path("data\\2024\\a").c_str(), file), nullptr);
+  ASSERT_EQ(file->read(0, text, 9), nullptr);
+  EXPECT_EQ(file->name(), path("data\\2024\\a"));
+  ASSERT_EQ(VykBinaryFileOpenRead(path("data\\b").c_str(), file), nullptr);
+  ASSERT_EQ(file->read(0, text, 5), nullptr);
+  EXPECT_EQ(std::string(text, 5), "plain");
+
+  ASSERT_EQ(VykBinaryFileCreate(path("data\\new").c_str(), file), nullptr);
+  ASSERT_EQ(VykBinaryFileCreate(path("od\\d/new").c_str(), file), nullptr);
+  EXPECT_TRUE(fs::exists(path("data/new")));
+  EXPECT_TRUE(fs::exists(path("od\\d/new")));
+  ASSERT_EQ(VykFileRename(path("data\\new").c_str(), path("data\\2024\\new").c_str()), nullptr);
+  ASSERT_EQ(VykFileRemove(path("data\\2024\\new").c_str()), nullptr);
+  EXPECT_FALSE(fs::exists(path("data/2024/new")));
+}
+
+TEST_F(BinaryFiles, TellsAMissingFileFromAMissingDirectory) {
+  make("a.txt");
+  make("plain");
+  const struct {
+    const char* name;
+    bool there;
+  } cases[] = {{"a.txt", true}, {"*.txt", true}, {"?.t*", true},   {"*.*", true},
+               {"*", true},     {"b", false},    {"*.doc", false}, {"pla?n?", false}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(VykResultCode(VykFileExists(path(c.name).c_str())), c.there ? 0 : VYK_NO_SUCH_FILE) << c.name;
+  }
+  for (const char* name : {"missing/a", "plain/a"}) {
+    VykMsg* result = VykFileExists(path(name).c_str());
+    ASSERT_NE(result, nullptr);
+    EXPECT_NE(result->errorCode(), VYK_NO_SUCH_FILE) << name;
+  }
+}
+
+TEST_F(BinaryFiles, RenamesOverAFileAndAcrossFileSystems) {
+  make("old", "old");
+  ASSERT_EQ(VykFileRename(make("new", "new").c_str(), path("old").c_str()), nullptr);
+  EXPECT_EQ(content("old"), "new");
+  EXPECT_FALSE(fs::exists(path("new")));
+  EXPECT_EQ(VykResultCode(VykFileRename(path("new").c_str(), path("old").c_str())), VYK_FAILED_FILE_RENAME);
+  EXPECT_EQ(content("old"), "new");
+
+  std::string other = "/dev/shm/w32fileXXXXXX";
+  const int handle = ::mkstemp(other.data());
+  if (handle < 0) GTEST_SKIP() << "no second file system";
+  const std::string text(700'000, 't');
+  EXPECT_EQ(::write(handle, text.data(), text.size()), static_cast<ssize_t>(text.size()));
+  ::fchmod(handle, 0640);
+  ::close(handle);
+  fs::create_directory(path("directory"));
+  EXPECT_EQ(VykResultCode(VykFileRename(other.c_str(), path("directory").c_str())), VYK_FAILED_FILE_RENAME);
+  EXPECT_TRUE(fs::exists(other));
+  ASSERT_EQ(VykFileRename(other.c_str(), path("old").c_str()), nullptr);
+  EXPECT_EQ(content("old"), text);
+  EXPECT_EQ(rights("old"), 0640u);
+  EXPECT_FALSE(fs::exists(other));
+  EXPECT_EQ(std::distance(fs::directory_iterator(directory_), {}), 2);
+}
+
+TEST_F(BinaryFiles, KeepsATemporaryFileOnlyAsLongAsItsObject) {
+  std::unique_ptr<VykAbsBinaryFile> file;
+  ASSERT_EQ(VykBinaryFileCreateTemp("test", file), nullptr);
+  EXPECT_FALSE(fs::exists(file->name().c_str()));
+  char text[4];
+  ASSERT_EQ(file->write(0, "text", 4), nullptr);
+  ASSERT_EQ(file->read(0, text, 4), nullptr);
+  EXPECT_EQ(std::string(text, 4), "text");
+  EXPECT_EQ(VykResultCode(VykBinaryFileCreateTemp("missing/test", file)), VYK_FAILED_FILE_TEMP_CREATE);
+}
+
+TEST_F(BinaryFiles, LocksAgainstEveryOtherObject) {
+  std::unique_ptr<VykAbsBinaryFile> first, second;
+  ASSERT_EQ(VykBinaryFileOpenReadWrite(make("file").c_str(), first), nullptr);
+  ASSERT_EQ(VykBinaryFileOpenReadWrite(path("file").c_str(), second), nullptr);
+  EXPECT_TRUE(first->tryLock());
+  EXPECT_FALSE(second->tryLock());
+  first->unlock();
+  EXPECT_TRUE(second->tryLock());
+  second.reset();
+  EXPECT_TRUE(first->tryLock());
+}
+
+}  // namespace
