@@ -1,0 +1,115 @@
+#include "platform/qostream.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <limits>
+#include <memory>
+#include <string_view>
+
+#include "platform/fynerrorhandler.h"
+#include "platform/w32file.h"
+
+char* qoReadLine(char* buffer, std::size_t size, std::FILE* stream) {
+  std::size_t length = 0;
+  int c = '\0';
+  while (length + 1 < size && c != '\n' && (c = ::getc_unlocked(stream)) != EOF) {
+    if (c == '\r') {
+      const int next = ::getc_unlocked(stream);
+      if (next != '\n') std::ungetc(next, stream);
+      c = '\n';
+    }
+    buffer[length++] = c == '\0' ? ' ' : static_cast<char>(c);
+  }
+  buffer[length] = '\0';
+  return length > 0 ? buffer : nullptr;
+}
+
+namespace {
+
+// Moves on to a character that `skipped` does not count, reading lines until there is one.
+template <typename Skipped>
+bool findNext(std::FILE* stream, char* line, std::size_t size, std::size_t& offset, Skipped skipped) {
+  for (;;) {
+    offset += skipped(line + offset);
+    if (line[offset] != '\0') return true;
+    offset = 0;
+    if (!qoReadLine(line, size, stream)) return false;
+  }
+}
+
+constexpr const char* whiteSpace = " \t\n\v\f\r";
+
+}  // namespace
+
+bool qoNextNumber(std::FILE* stream, char* line, std::size_t size, std::size_t& offset, std::int32_t& value) {
+  const auto toDigit = [](const char* text) { return std::strcspn(text, "0123456789"); };
+  if (!findNext(stream, line, size, offset, toDigit)) return false;
+  value = std::numeric_limits<std::int32_t>::max();  // stays when the number is larger
+  const char* digits = line + offset;
+  offset = static_cast<std::size_t>(std::from_chars(digits, digits + std::strlen(digits), value).ptr - line);
+  return true;
+}
+
+bool qoNextWord(std::FILE* stream, char* line, std::size_t size, std::size_t& offset, char* word,
+                std::size_t longest) {
+  const auto toWord = [](const char* text) { return std::strspn(text, whiteSpace); };
+  if (!findNext(stream, line, size, offset, toWord)) return false;
+  const std::size_t length = std::min(std::strcspn(line + offset, whiteSpace), longest);
+  std::memcpy(word, line + offset, length);
+  word[length] = '\0';
+  offset += length;
+  return true;
+}
+
+bool qoReadLineBackward(std::FILE* stream, char* buffer, std::size_t size, std::size_t limit,
+                        std::size_t& index) {
+  const std::size_t longest = std::min(size, limit) - 1;
+  std::size_t end = index;  // the text before the current line is [0, end) of the buffer
+  for (index = 0;;) {
+    // The last character is in the line, also when it is the line end.
+    const std::size_t lineEnd = std::string_view(buffer, end == 0 ? 0 : end - 1).rfind('\n');
+    if (lineEnd != std::string_view::npos) index = lineEnd + 1;
+    if (index > 0 || end >= longest) break;
+
+    const off_t position = ::ftello(stream);
+    if (position < 0) return false;
+    if (position == 0) break;
+    const std::size_t count = std::min(static_cast<std::size_t>(position), size - 1 - end);
+    const off_t back = -static_cast<off_t>(count);
+    std::memmove(buffer + count, buffer, end);
+    if (::fseeko(stream, back, SEEK_CUR) != 0 || std::fread(buffer, 1, count, stream) != count) return false;
+    if (::fseeko(stream, back, SEEK_CUR) != 0) {
+      sMessage(fynInternal, 1132);
+      return false;
+    }
+    end += count;
+  }
+  buffer[end] = '\0';
+  index = std::max(index, end - std::min(end, longest));
+  return index < end;
+}
+
+int qoFSeek(std::FILE* stream, std::int64_t offset, int whence) {
+  const bool there = whence == SEEK_CUR ? offset == 0 : whence == SEEK_SET && offset == ::ftello(stream);
+  return there ? 0 : ::fseeko(stream, offset, whence);
+}
+
+std::int64_t qoFileSize(const char* name) {
+  std::unique_ptr<VykAbsBinaryFile> file;
+  VykFileOffset length;
+  return VykBinaryFileOpenRead(name, file) || file->getLength(length) ? -1 : length.value();
+}
+
+int qoSetFileLength(const char* name, std::int64_t length) {
+  std::unique_ptr<VykAbsBinaryFile> file;
+  return VykBinaryFileOpenReadWrite(name, file) || file->setLength(length) ? -1 : 0;
+}
+
+void qoPrintHit(std::span<const unsigned char, 7> hit) {
+  std::uint32_t document;
+  std::uint16_t score;
+  std::memcpy(&document, &hit[0], sizeof document);
+  std::memcpy(&score, &hit[5], sizeof score);
+  sMessage(fynInformation, "%7ld\t%3d\t%5d\n", document, hit[4], score);
+}

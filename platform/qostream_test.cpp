@@ -1,0 +1,102 @@
+#include "platform/qostream.h"
+
+#include <gtest/gtest.h>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace {
+
+using namespace std::string_literals;
+
+// A stream over a text, at its start.
+using Stream = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
+Stream streamOf(const std::string& text) {
+  Stream stream(std::tmpfile(), &std::fclose);
+  std::fwrite(text.data(), 1, text.size(), stream.get());
+  std::rewind(stream.get());
+  return stream;
+}
+
+using Texts = std::vector<std::string>;
+
+TEST(Stream, ReadsLinesWithAnyLineEnd) {
+  const struct {
+    std::string text;
+    std::size_t size;
+    Texts expected;
+  } cases[] = {
+      {"a\r\nb\rc\n\0\n"s, 100, {"a\n", "b\n", "c\n", " \n"}},
+      {"abc\r\nx", 5, {"abc\n", "x"}},
+      {"abc\n", 4, {"abc", "\n"}},
+      {"a\r", 100, {"a\n"}},
+      {"", 100, {}},
+  };
+  for (const auto& c : cases) {
+    const Stream stream = streamOf(c.text);
+    char line[100];
+    Texts found;
+    while (qoReadLine(line, c.size, stream.get())) found.push_back(line);
+    EXPECT_EQ(found, c.expected) << c.text;
+  }
+  // A directory opens as a stream, and every read of it fails.
+  const Stream directory(std::fopen("/", "r"), &std::fclose);
+  char line[10];
+  ASSERT_TRUE(directory);
+  EXPECT_EQ(qoReadLine(line, sizeof line, directory.get()), nullptr);
+}
+
+TEST(Stream, FindsNumbersAndWordsAcrossLines) {
+  char line[100] = "";
+  std::size_t offset = 0;
+  Stream stream = streamOf("x12y-7\n\nnone\n99999999999 3");
+  std::vector<std::int32_t> numbers;
+  for (std::int32_t value = 0; qoNextNumber(stream.get(), line, sizeof line, offset, value);) {
+    numbers.push_back(value);
+  }
+  EXPECT_EQ(numbers, (std::vector<std::int32_t>{12, 7, 2147483647, 3}));
+
+  stream = streamOf("alpha beta\n \t\n\xE4\xF6 z");
+  char word[4];
+  Texts words;
+  while (qoNextWord(stream.get(), line, sizeof line, offset, word, 3)) words.push_back(word);
+  EXPECT_EQ(words, (Texts{"alp", "ha", "bet", "a", "\xE4\xF6", "z"}));
+}
+
+TEST(Stream, ReadsBackwards) {
+  const struct {
+    std::string text;
+    std::size_t size, limit;
+    Texts expected;
+  } cases[] = {
+      {"one\ntwo\n\nlast", 100, 100, {"last", "\n", "two\n", "one\n"}},
+      {"\none\n", 6, 6, {"one\n", "\n"}},
+      {"one\nabcdefgh\ntwo\n", 7, 5, {"two\n", "fgh\n", "bcde", "a", "one\n"}},
+      {"", 10, 10, {}},
+  };
+  for (const auto& c : cases) {
+    const Stream stream = streamOf(c.text);
+    std::fseek(stream.get(), 0, SEEK_END);
+    std::string buffer(c.size, '\0');
+    std::size_t index = 0;
+    Texts found;
+    while (qoReadLineBackward(stream.get(), buffer.data(), c.size, c.limit, index)) {
+      found.push_back(buffer.c_str() + index);
+    }
+    EXPECT_EQ(found, c.expected) << c.text;
+  }
+}
+
+TEST(Stream, KeepsItsBufferWhereASeekWouldNotMove) {
+  const Stream stream = streamOf("0123456789");
+  std::getc(stream.get());
+  std::ungetc('x', stream.get());  // a real seek would drop it
+  EXPECT_EQ(qoFSeek(stream.get(), 0, SEEK_CUR), 0);
+  EXPECT_EQ(qoFSeek(stream.get(), 0, SEEK_SET), 0);
+  EXPECT_EQ(std::getc(stream.get()), 'x');
+  EXPECT_EQ(qoFSeek(stream.get(), 7, SEEK_SET), 0);
+  EXPECT_EQ(std::getc(stream.get()), '7');
+  EXPECT_NE(qoFSeek(stream.get(), -20, SEEK_CUR), 0);
+}
+
+}  // namespace
