@@ -3,35 +3,20 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <stdlib.h>
 #include <string>
 #include <vector>
 
 #include "platform/fyntextfilecache.h"
+#include "platform/testing/temporarydirectory.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-class TextFiles : public testing::Test {
+class TextFiles : public testing::Test, protected TemporaryDirectory {
  protected:
-  void SetUp() override {
-    std::string name = (fs::temp_directory_path() / "textXXXXXX").string();
-    ASSERT_NE(::mkdtemp(name.data()), nullptr);
-    directory_ = name;
-  }
-  void TearDown() override { fs::remove_all(directory_); }
-
-  VykString path(const char* name = "file") const { return VykString(directory_ + "/" + name); }
-  void make(std::string_view content, const char* name = "file") const {
-    std::ofstream(path(name).c_str(), std::ios::binary) << content;
-  }
-  std::string content() const {
-    std::ifstream file(path().c_str(), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
-
-  std::string directory_;
+  VykString path(std::string_view name = "file") const { return VykString(TemporaryDirectory::path(name)); }
+  void make(std::string_view content, std::string_view name = "file") const { write(name, content); }
 };
 
 struct Line {
@@ -124,7 +109,7 @@ TEST_F(TextFiles, WritesLines) {
   VykFileOffset length;
   ASSERT_EQ(file->getLength(length), nullptr);
   EXPECT_EQ(length, VykFileOffset(13));
-  EXPECT_EQ(content(), "abc\nab\ncdab!\n");
+  EXPECT_EQ(read("file"), "abc\nab\ncdab!\n");
 
   ASSERT_EQ(file->setLength(5), nullptr);
   EXPECT_TRUE(file->atEOF());

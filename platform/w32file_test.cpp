@@ -2,42 +2,26 @@
 
 #include <fcntl.h>
 #include <filesystem>
-#include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <string>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "platform/testing/temporarydirectory.h"
+
 namespace fs = std::filesystem;
 
 namespace {
 
-class BinaryFiles : public testing::Test {
+class BinaryFiles : public testing::Test, protected TemporaryDirectory {
  protected:
-  void SetUp() override {
-    std::string name = (fs::temp_directory_path() / "w32fileXXXXXX").string();
-    ASSERT_NE(::mkdtemp(name.data()), nullptr);
-    directory_ = name;
-  }
-  void TearDown() override { fs::remove_all(directory_); }
-
-  std::string path(const std::string& name) const { return directory_ + "/" + name; }
-  std::string make(const std::string& name, const std::string& content = "content") const {
-    std::ofstream(path(name), std::ios::binary) << content;
-    return path(name);
-  }
-  std::string content(const std::string& name) const {
-    std::ifstream file(path(name), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
-  mode_t rights(const std::string& name) const {
+  std::string make(std::string_view name) const { return write(name, "content"); }
+  mode_t rights(std::string_view name) const {
     struct stat status = {};
     ::stat(path(name).c_str(), &status);
     return status.st_mode & 0777;
   }
-
-  std::string directory_;
 };
 
 TEST_F(BinaryFiles, CreatesOnlyWhatIsNotThere) {
@@ -58,7 +42,7 @@ TEST_F(BinaryFiles, CreatesOnlyWhatIsNotThere) {
     EXPECT_EQ(VykResultCode(VykBinaryFileCreate(path(name).c_str(), file)), VYK_FAILED_FILE_CREATE) << name;
   }
   EXPECT_EQ(file.get(), before);
-  EXPECT_EQ(content("taken"), "content");
+  EXPECT_EQ(read("taken"), "content");
   EXPECT_FALSE(fs::exists(path("elsewhere")));
 }
 
@@ -67,7 +51,7 @@ TEST_F(BinaryFiles, ReadsAndWritesAtPositions) {
   ASSERT_EQ(VykBinaryFileCreate(path("file").c_str(), file), nullptr);
   ASSERT_EQ(file->write(0, "0123456789", 10), nullptr);
   ASSERT_EQ(file->write(12, "xy", 2), nullptr);
-  EXPECT_EQ(content("file"), std::string("0123456789\0\0xy", 14));
+  EXPECT_EQ(read("file"), std::string("0123456789\0\0xy", 14));
 
   const struct {
     VykFileOffset at;
@@ -88,7 +72,7 @@ TEST_F(BinaryFiles, ReadsAndWritesAtPositions) {
   ASSERT_EQ(file->getLength(length), nullptr);
   EXPECT_EQ(length, VykFileOffset(large));
   ASSERT_EQ(file->setLength(3), nullptr);
-  EXPECT_EQ(content("file"), "012");
+  EXPECT_EQ(read("file"), "012");
 
   ASSERT_EQ(VykBinaryFileOpenRead(path("file").c_str(), file), nullptr);
   EXPECT_EQ(VykResultCode(file->write(0, "x", 1)), VYK_FAILED_FILE_WRITE);
@@ -132,9 +116,9 @@ TEST_F(BinaryFiles, OpensOnlyRegularFiles) {
 TEST_F(BinaryFiles, TakesABackslashForASeparatorUnlessTheNameExists) {
   fs::create_directories(path("data/2024"));
   fs::create_directory(path("od\\d"));
-  make("data/2024/a", "separated");
-  make("data\\b", "plain");
-  make("data/b", "separated");
+  write("data/2024/a", "separated");
+  write("data\\b", "plain");
+  write("data/b", "separated");
   std::unique_ptr<VykAbsBinaryFile> file;
   char text[9];
 
@@ -173,12 +157,12 @@ TEST_F(BinaryFiles, TellsAMissingFileFromAMissingDirectory) {
 }
 
 TEST_F(BinaryFiles, RenamesOverAFileAndAcrossFileSystems) {
-  make("old", "old");
-  ASSERT_EQ(VykFileRename(make("new", "new").c_str(), path("old").c_str()), nullptr);
-  EXPECT_EQ(content("old"), "new");
+  write("old", "old");
+  ASSERT_EQ(VykFileRename(write("new", "new").c_str(), path("old").c_str()), nullptr);
+  EXPECT_EQ(read("old"), "new");
   EXPECT_FALSE(fs::exists(path("new")));
   EXPECT_EQ(VykResultCode(VykFileRename(path("new").c_str(), path("old").c_str())), VYK_FAILED_FILE_RENAME);
-  EXPECT_EQ(content("old"), "new");
+  EXPECT_EQ(read("old"), "new");
 
   std::string other = "/dev/shm/w32fileXXXXXX";
   const int handle = ::mkstemp(other.data());
@@ -191,10 +175,10 @@ TEST_F(BinaryFiles, RenamesOverAFileAndAcrossFileSystems) {
   EXPECT_EQ(VykResultCode(VykFileRename(other.c_str(), path("directory").c_str())), VYK_FAILED_FILE_RENAME);
   EXPECT_TRUE(fs::exists(other));
   ASSERT_EQ(VykFileRename(other.c_str(), path("old").c_str()), nullptr);
-  EXPECT_EQ(content("old"), text);
+  EXPECT_EQ(read("old"), text);
   EXPECT_EQ(rights("old"), 0640u);
   EXPECT_FALSE(fs::exists(other));
-  EXPECT_EQ(std::distance(fs::directory_iterator(directory_), {}), 2);
+  EXPECT_EQ(std::distance(fs::directory_iterator(path()), {}), 2);
 }
 
 TEST_F(BinaryFiles, KeepsATemporaryFileOnlyAsLongAsItsObject) {
