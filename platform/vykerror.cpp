@@ -1,6 +1,7 @@
 #include "platform/vykerror.h"
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <memory>
 
@@ -62,4 +63,8 @@ VykString VykResultMessage(VykMsg* message, const char* prefix, const char* sepa
     result = result + (separator ? separator : "") + cause->text();
   }
   return result + (suffix ? suffix : "");
+}
+
+void VykReportTrouble(VykMsg* message) {
+  if (message) std::fputs(VykResultMessage(message, "", "\n", "\n").c_str(), stderr);
 }

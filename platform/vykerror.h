@@ -113,3 +113,6 @@ FYN_EXPORT VykMsg* VykErrnoError(int number);
 FYN_EXPORT VykString VykResultString(std::int32_t code, bool useCache);
 // The whole explanation: prefix, text, then the separator and the text of each cause in turn, suffix.
 FYN_EXPORT VykString VykResultMessage(VykMsg* message, const char* prefix, const char* separator, const char* suffix);
+
+// Shows a message, with its causes, as an internal fault that nobody can return to the caller.
+FYN_EXPORT void VykReportTrouble(VykMsg* message);

@@ -14,6 +14,7 @@ struct FynPageId {
   std::uint32_t size = 0;
 
   bool isNull() const { return offset == VykFileOffset(); }
+  VykFileOffset end() const { return offset + size; }
   friend bool operator==(const FynPageId&, const FynPageId&) = default;
 };
 
@@ -26,4 +27,6 @@ inline FynPackedBuffer& qoPackGetPageId(FynPackedBuffer& buffer, FynPageId& page
 }
 
 // "4096:512", as every message names a page.
-inline VykString qoPageIdText(const FynPageId& page) { return decimal(page.offset) + ":" + decimal(page.size); }
+inline VykString qoPageIdText(const FynPageId& page) {
+  return decimal(page.offset) + ":" + decimal(page.size);
+}

@@ -1,9 +1,10 @@
 // FynPageManager: the paged storage file that holds databases, schemas, language systems and dictionaries.
 //
-// The file is carved into pages of a few fixed sizes, its page sets. Structures allocate, read, write and free pages
-// by their page ids and find their roots through named records. All changes happen in a write transaction; one writer
-// at a time, in any process, may run one. A committed page is never overwritten before the transaction that replaces
-// it has been committed, so the committed state survives a crash at any moment.
+// The file is carved into pages of a few fixed sizes, its page sets. Structures allocate, read, write and
+// free pages by their page ids and find their roots through named records. All changes happen in a write
+// transaction; one writer at a time, in any process, may run one. A committed page is never overwritten
+// before the transaction that replaces it has been committed, so the committed state survives a crash at any
+// moment.
 //
 //   start(fynWrite); allocate, put, setKey ...; readyCommit(); commit();      or abort() at any point before
 //   start(fynRead); get, getKey ...; commit();
@@ -13,11 +14,15 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "platform/export.h"
 #include "platform/vykerror.h"
 #include "platform/w32file.h"
+#include "storage/fynbufferpagepool.h"
+#include "storage/fynfreepagetable.h"
+#include "storage/fynpageheaders.h"
 #include "storage/fynpageid.h"
 #include "storage/fynroot.h"
 
@@ -37,10 +42,11 @@ enum FynTransResult {
 
 // How a new storage file is laid out.
 struct FynPageManagerLayout {
-  std::vector<std::uint32_t> pageSets;  // page sizes; none: pages are only appended, at exactly the size asked for
-  std::uint32_t freeTableCapacity = 0;  // offsets that one page of a free table holds
-  std::uint32_t alignment = 0;          // 0 or a power of two; every page set divides it or is a multiple of it
-  std::int32_t initialKB = 0;           // the file is never cut below this length
+  std::vector<std::uint32_t>
+      pageSets;  // page sizes; none: pages are only appended, at exactly the size asked for
+  std::uint32_t freeTableCapacity = 22;  // offsets that one page of a free table holds
+  std::uint32_t alignment = 0;  // 0 or a power of two; every page set divides it or is a multiple of it
+  std::int32_t initialKB = 0;   // the file is never cut below this length
 };
 
 // What one page set of a file amounts to.
@@ -52,7 +58,8 @@ struct FynPageStats {
 
 class FYN_EXPORT FynPageManager : public FynRoot {
  public:
-  // Makes the file, which must not exist, and opens it for writing. The file grows by at least `extendKB` at a time.
+  // Makes the file, which must not exist, and opens it for writing. The file grows by at least `extendKB` at
+  // a time.
   FynPageManager(const VykString& name, const FynPageManagerLayout& layout, std::uint32_t extendKB);
   // Opens an existing file.
   FynPageManager(const VykString& name, FynMode mode, std::uint32_t extendKB);
@@ -60,7 +67,8 @@ class FYN_EXPORT FynPageManager : public FynRoot {
   FynPageManager(const FynPageManager&) = delete;
   FynPageManager& operator=(const FynPageManager&) = delete;
 
-  const VykString& fileName() const;
+  const VykString& fileName() const { return name_; }
+  // Opens the file anew by its name. Only between transactions: a running write transaction keeps its file.
   VykMsg* reopen();
 
   // Transactions.
@@ -69,10 +77,11 @@ class FYN_EXPORT FynPageManager : public FynRoot {
   VykMsg* commit();
   VykMsg* abort();
   FynTransResult transState();
-  // What an interrupted transaction left behind: `restore` rolls it back, `recover` rolls one that was ready forward.
+  // What an interrupted transaction left behind: `restore` rolls it back, `recover` rolls one that was ready
+  // forward.
   VykMsg* restore();
   VykMsg* recover();
-  FynMode transactionMode() const;  // fynNoMode when none runs
+  FynMode transactionMode() const { return transactionMode_; }  // fynNoMode when none runs
   bool inTransaction() const { return transactionMode() != fynNoMode; }
 
   // Pages. Offsets and lengths are within the page.
@@ -83,14 +92,16 @@ class FYN_EXPORT FynPageManager : public FynRoot {
   bool isLastPage(const FynPageId& page, std::uint32_t& size) const;
   VykMsg* resizeLastPage(FynPageId& page, std::uint32_t size);
 
-  // Named records. A key matches only a key of the same length and bytes; most callers count their terminating zero.
-  // An existing record keeps its length.
+  // Named records. A key matches only a key of the same length and bytes; most callers count their
+  // terminating zero. An existing record keeps its length.
   VykMsg* setKey(std::string_view key, const void* data, std::uint32_t dataLength);
-  // `dataLength` is the room at `data` on entry and the record's length afterwards; a record that does not fit fails.
+  // `dataLength` is the room at `data` on entry and the record's length afterwards; a record that does not
+  // fit fails.
   VykMsg* getKey(std::string_view key, void* data, std::uint32_t& dataLength);
   VykMsg* getKeyAt(std::uint32_t n, VykString& key, std::vector<unsigned char>& data);
 
-  // What other processes did. True once after each commit that is newer than `commitTime`, which then receives it.
+  // What other processes did. True once after each commit that is newer than `commitTime`, which then
+  // receives it.
   bool headerChanged(std::uint32_t& commitTime);
   bool refresh();
 
@@ -98,16 +109,79 @@ class FYN_EXPORT FynPageManager : public FynRoot {
   VykMsg* setName(const VykString& name);
 
   // Figures.
-  VykFileOffset length() const;  // the end of the last page
-  std::uint32_t alignSize() const;
-  bool noPageSets() const;
+  VykFileOffset length() const { return logicalEnd_; }  // the end of the last page
+  std::uint32_t alignSize() const { return header_.alignment; }
+  bool noPageSets() const { return header_.noPageSets != 0; }
   std::uint32_t freeBytes() const;
-  std::uint32_t numPageSets() const;
+  std::uint32_t numPageSets() const { return static_cast<std::uint32_t>(interop_.pageSets.size()); }
   VykMsg* pageSetStats(std::vector<FynPageStats>& stats);
   // The size of the page that `allocate` would give.
   VykMsg* pageSetSize(std::uint32_t size, std::uint32_t& pageSize) const;
 
  private:
-  struct State;
-  std::unique_ptr<State> state_;
+  // Headers (fynpagemanager.cpp).
+  VykMsg* openFile(std::unique_ptr<VykAbsBinaryFile>& file) const;
+  VykMsg* create(const FynPageManagerLayout& layout);
+  void makePool();
+  VykMsg* readFileHeader(FynPageManagerHeader& header);
+  VykMsg* readInteropHeader(const FynPageManagerHeader& header, const FynPageId& page,
+                            FynPageManagerInteropHeader& interop);
+  VykMsg* readHeaders(bool pending, FynPageManagerHeader& header, FynPageManagerInteropHeader& interop);
+  VykMsg* refreshHeaders();
+  VykMsg* writeFileHeader(const FynPageManagerHeader& header);
+  VykMsg* writeInteropHeader(const FynPageId& page, FynInteropState state);
+  VykMsg* checkPage(const FynPageId& page) const;
+
+  // Transactions (fynpagetransactions.cpp).
+  bool lockFile() { return openMode_ != fynWrite || file_->tryLock(); }
+  void endTransaction();
+  VykMsg* checkWritable() const;
+  VykMsg* startWrite();
+  VykMsg* startShadow();
+  VykMsg* prepareCommit();
+  VykMsg* markShadowReady();
+  VykMsg* promoteShadow(const FynPageManagerHeader& header, std::uint32_t saveTime);
+  VykMsg* dropShadow();
+  VykMsg* cutFile(const VykFileOffset& length);
+  FynTransResult fileState(FynPageManagerHeader& header, FynPageManagerInteropHeader& interop);
+
+  // Pages (fynpageallocation.cpp).
+  VykMsg* pageSetIndex(std::uint32_t size, std::size_t& index) const;
+  VykMsg* allocateAtEnd(FynPageId& page);
+  VykMsg* extendFile(const VykFileOffset& end);
+  bool takePiece(FynPageId& page);
+  VykMsg* freePieces();
+
+  // Lists of free pages (fynfreepagetable.cpp).
+  VykMsg* readDirectory(std::vector<FynFreePageTable>& tables);
+  VykMsg* tablePageAt(const VykFileOffset& offset, FynPageId& page) const;
+  VykMsg* loadFreePages(std::size_t set);
+  bool takeFreePage(std::size_t set, FynPageId& page);
+  VykMsg* addFreedPage(std::size_t set, const VykFileOffset& offset);
+  VykMsg* writeTablePage(const FynPageId& page, std::span<const VykFileOffset> offsets,
+                         FynFreePageTable& table);
+  VykMsg* saveFreePageTables();
+  VykMsg* saveFreePages(std::size_t set, bool holdsTablePages);
+
+  // Named records (fynkeypage.cpp).
+  VykMsg* readKeyPage(std::vector<unsigned char>& page);
+  VykMsg* nextKey(FynPackedBuffer& records, std::string_view& key, std::span<unsigned char>& data) const;
+  VykMsg* findKey(std::string_view key, std::vector<unsigned char>& page, std::span<unsigned char>& data);
+
+  VykString name_;
+  std::unique_ptr<VykAbsBinaryFile> file_;
+  FynMode openMode_ = fynNoMode;
+  std::uint32_t extension_;  // bytes by which the file grows at least
+  FynPageManagerHeader header_;
+  FynPageManagerInteropHeader interop_;
+  FynBufferPagePool pool_;
+
+  FynMode transactionMode_ = fynNoMode;
+  bool keyPageMoved_ = false;            // to a page of this transaction
+  VykFileOffset logicalEnd_;             // of the last page
+  VykFileOffset physicalLength_;         // of the file
+  std::vector<FynFreePageTable> free_;   // one for each page set: pages that this transaction may use
+  std::vector<FynFreePageTable> freed_;  // pages that only the next one may use
+  std::vector<FynPageId> pieces_;        // what is left of aligned blocks that small pages were cut from
+  std::vector<unsigned char> buffer_;
 };

@@ -1,0 +1,159 @@
+// Where pages come from and go to.
+//
+// Pages smaller than the alignment are cut from aligned blocks. The rest of a block is a piece, from which
+// the next small pages are cut; what is left at the end of the transaction becomes free pages.
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "resources/iss.h"
+#include "storage/fynpagemanager.h"
+
+namespace {
+
+// The stored form of an offset holds no more.
+constexpr VykFileOffset longestFile((std::uint64_t{1} << 39) - 1);
+
+}  // namespace
+
+VykMsg* FynPageManager::pageSetIndex(std::uint32_t size, std::size_t& index) const {
+  const std::vector<std::uint32_t>& sets = interop_.pageSets;
+  const auto found = std::ranges::lower_bound(sets, size);
+  if (found == sets.end()) {
+    return sets.empty() ? VykError(ISS_PGMNGR_NO_PAGE_SET, name_)
+                        : VykError(ISS_PGMNGR_NOT_IN_PAGESET, size, name_);
+  }
+  index = static_cast<std::size_t>(found - sets.begin());
+  return nullptr;
+}
+
+VykMsg* FynPageManager::pageSetSize(std::uint32_t size, std::uint32_t& pageSize) const {
+  std::size_t set = 0;
+  if (noPageSets()) {
+    pageSize = size;
+  } else {
+    if (VykMsg* cause = pageSetIndex(size, set)) return cause;
+    pageSize = interop_.pageSets[set];
+  }
+  return nullptr;
+}
+
+VykMsg* FynPageManager::allocate(std::uint32_t size, FynPageId& page) {
+  if (VykMsg* cause = checkWritable()) return cause;
+  FynPageId taken{{}, size};
+  if (!noPageSets()) {
+    std::size_t set = 0;
+    if (VykMsg* cause = pageSetIndex(size, set)) return cause;
+    taken.size = interop_.pageSets[set];
+    if (takePiece(taken) || takeFreePage(set, taken)) {
+      page = taken;
+      return nullptr;
+    }
+  }
+  if (VykMsg* cause = allocateAtEnd(taken)) return cause;
+  page = taken;
+  return nullptr;
+}
+
+bool FynPageManager::takePiece(FynPageId& page) {
+  const auto piece = std::ranges::find_if(pieces_, [&](const FynPageId& p) { return p.size >= page.size; });
+  if (piece == pieces_.end()) return false;
+  page.offset = piece->offset;
+  piece->offset += page.size;
+  piece->size -= page.size;
+  if (piece->size == 0) pieces_.erase(piece);
+  return true;
+}
+
+VykMsg* FynPageManager::freePieces() {
+  const std::vector<std::uint32_t>& sets = interop_.pageSets;
+  for (FynPageId piece : std::exchange(pieces_, {})) {
+    for (auto size = std::ranges::upper_bound(sets, piece.size); size != sets.begin();) {
+      --size;
+      for (; *size <= piece.size; piece.offset += *size, piece.size -= *size) {
+        if (VykMsg* cause = deallocate({piece.offset, *size})) return cause;
+      }
+    }
+  }
+  return nullptr;
+}
+
+VykMsg* FynPageManager::allocateAtEnd(FynPageId& page) {
+  page.offset = logicalEnd_;
+  const bool sharesBlock = !noPageSets() && page.size < header_.alignment;
+  const FynPageId rest = {page.end(), sharesBlock ? header_.alignment - page.size : 0};
+  if (VykMsg* cause = extendFile(rest.end())) return cause;
+  if (sharesBlock) pieces_.push_back(rest);
+  return nullptr;
+}
+
+VykMsg* FynPageManager::extendFile(const VykFileOffset& end) {
+  if (end > physicalLength_) {
+    const VykFileOffset target = std::max(end, physicalLength_ + extension_);
+    VykMsg* cause =
+        end > longestFile ? VykError(VYK_FAILED_FILE_TRUNCATE, name_, end) : file_->setLength(target);
+    if (cause) return VykError(cause, ISS_PGMNGR_FILE_EXTEND_FAILURE, name_, target);
+    physicalLength_ = target;
+  }
+  logicalEnd_ = end;
+  return nullptr;
+}
+
+VykMsg* FynPageManager::deallocate(const FynPageId& page) {
+  if (VykMsg* cause = checkWritable()) return cause;
+  if (VykMsg* cause = checkPage(page)) return cause;
+  if (noPageSets()) {
+    interop_.lostBytes = std::min(interop_.lostBytes + page.size, longestFile);
+    return nullptr;
+  }
+  std::size_t set = 0;
+  if (VykMsg* cause = pageSetIndex(page.size, set)) return cause;
+  // The committed state knows nothing of a page above its end: that one can be used again at once.
+  FynFreePageTable& free = free_[set];
+  if (page.offset >= interop_.committedLength && free.offsets.size() < header_.freeTableCapacity) {
+    free.offsets.push_back(page.offset);
+    free.changed = true;
+    return nullptr;
+  }
+  VykMsg* cause = addFreedPage(set, page.offset);
+  return cause ? VykError(cause, ISS_PGMNGR_DIRTY_ADD_FAILURE, qoPageIdText(page), set) : nullptr;
+}
+
+bool FynPageManager::isLastPage(const FynPageId& page, std::uint32_t& size) const {
+  size = page.size;
+  return page.end() >= logicalEnd_;
+}
+
+VykMsg* FynPageManager::resizeLastPage(FynPageId& page, std::uint32_t size) {
+  if (VykMsg* cause = checkWritable()) return cause;
+  if (VykMsg* cause = checkPage(page)) return cause;
+  FynPageId resized;
+  if (VykMsg* cause = pageSetSize(size, resized.size)) return cause;
+  // A page that shares its block cannot outgrow it.
+  const bool sharesBlock = !noPageSets() && page.size < header_.alignment;
+  if (page.end() < logicalEnd_ || (sharesBlock && resized.size > page.size)) {
+    return VykError(ISS_PGMNGR_NOT_LAST_PAGE, qoPageIdText(page));
+  }
+  // The committed state needs all of its page.
+  if (resized.size <= page.size && (sharesBlock || page.offset < interop_.committedLength)) return nullptr;
+
+  const VykFileOffset end = logicalEnd_;
+  logicalEnd_ = page.offset;
+  if (VykMsg* cause = allocateAtEnd(resized)) {
+    logicalEnd_ = end;
+    return cause;
+  }
+  page = resized;
+  return nullptr;
+}
+
+std::uint32_t FynPageManager::freeBytes() const {
+  if (transactionMode_ != fynWrite || noPageSets()) return interop_.freeBytes;
+  std::uint64_t bytes = 0;
+  for (const FynPageId& piece : pieces_) bytes += piece.size;
+  for (std::size_t set = 0; set < free_.size(); ++set) {
+    bytes += std::uint64_t{interop_.pageSets[set]} * free_[set].total();
+  }
+  return static_cast<std::uint32_t>(
+      std::min<std::uint64_t>(bytes, std::numeric_limits<std::uint32_t>::max()));
+}

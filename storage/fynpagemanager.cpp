@@ -1,0 +1,229 @@
+// Creating and opening a storage file, its headers, and the bytes of its pages.
+#include "storage/fynpagemanager.h"
+
+#include <algorithm>
+#include <array>
+#include <ctime>
+#include <limits>
+
+#include "resources/iss.h"
+
+namespace {
+
+using StoredHeader = std::array<unsigned char, FynPageManagerHeader::storedSize>;
+
+}  // namespace
+
+FynPageManager::FynPageManager(const VykString& name, const FynPageManagerLayout& layout,
+                               std::uint32_t extendKB)
+    : name_(name), openMode_(fynWrite), extension_(extendKB * 1024) {
+  ctError(create(layout));
+}
+
+FynPageManager::FynPageManager(const VykString& name, FynMode mode, std::uint32_t extendKB)
+    : name_(name), openMode_(mode), extension_(extendKB * 1024) {
+  VykMsg* cause = openFile(file_);
+  if (!cause) {
+    cause = refreshHeaders();
+    if (cause) cause = VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_);
+  }
+  ctError(cause);
+  makePool();
+}
+
+FynPageManager::~FynPageManager() = default;
+
+VykMsg* FynPageManager::openFile(std::unique_ptr<VykAbsBinaryFile>& file) const {
+  return openMode_ == fynWrite ? VykBinaryFileOpenReadWrite(name_.c_str(), file)
+                               : VykBinaryFileOpenRead(name_.c_str(), file);
+}
+
+// Two blocks, and for a writer one more for each page size that shares blocks.
+void FynPageManager::makePool() {
+  if (noPageSets()) return;
+  const auto shared =
+      std::ranges::count_if(interop_.pageSets, [&](auto size) { return size < header_.alignment; });
+  pool_ = FynBufferPagePool(header_.alignment,
+                            2 + (openMode_ == fynWrite ? static_cast<std::size_t>(shared) : 0));
+}
+
+VykMsg* FynPageManager::reopen() {
+  if (transactionMode_ == fynWrite) return nullptr;
+  if (VykMsg* cause = openFile(file_)) return VykError(cause, ISS_PGMNGR_FILE_REOPEN_FAILURE, name_);
+  pool_.reset();
+  return nullptr;
+}
+
+VykMsg* FynPageManager::create(const FynPageManagerLayout& layout) {
+  const std::uint32_t alignment = layout.alignment;
+  interop_.pageSets = layout.pageSets;
+  std::ranges::sort(interop_.pageSets);
+  if (const auto size = qoMisalignedPageSet(interop_.pageSets, alignment)) {
+    return VykError(ISS_PGMNGR_INVALID_PAGESET, *size, name_, alignment);
+  }
+  header_.headerLength = static_cast<std::uint32_t>(qoAlignUp(FynPageManagerHeader::storedSize, alignment));
+  header_.noPageSets = layout.pageSets.empty();
+  header_.freeTableCapacity = layout.freeTableCapacity;
+  header_.alignment = alignment;
+  header_.initialLength = VykFileOffset(std::int64_t{std::max(layout.initialKB, 0)} * 1024);
+  header_.interopLength = interop_.storedSize();
+  header_.interopPage.offset = header_.headerLength;
+  // The pages of tables and headers are read and written past the pool, so they share no block.
+  const std::uint64_t tableSize =
+      std::max<std::uint64_t>(FynFreePageTable::storedSize(layout.freeTableCapacity), alignment);
+  if (noPageSets()) {
+    header_.freeTablePageSize = alignment;
+    header_.interopPage.size = static_cast<std::uint32_t>(qoAlignUp(header_.interopLength, alignment));
+  } else {
+    constexpr std::uint64_t most = std::numeric_limits<std::uint32_t>::max();
+    if (VykMsg* cause =
+            pageSetSize(static_cast<std::uint32_t>(std::min(tableSize, most)), header_.freeTablePageSize))
+      return cause;
+    if (VykMsg* cause = pageSetSize(std::max(header_.interopLength, alignment), header_.interopPage.size))
+      return cause;
+  }
+  logicalEnd_ = interop_.committedLength = header_.interopPage.end();
+  if (!qoPageHeadersAreSound(header_, header_.interopPage, interop_, logicalEnd_))
+    return VykError(ISS_INVALID_PAGE_SIZE, alignment);
+  makePool();
+
+  if (!VykFileExists(name_.c_str())) return VykError(ISS_PGMNGR_FILE_EXISTS, name_);
+  if (VykMsg* cause = VykBinaryFileCreate(name_.c_str(), file_, std::max(layout.initialKB, 0))) {
+    return VykError(cause, ISS_PGMNGR_FILE_OPEN_FAILURE, name_);
+  }
+  interop_.saveTime = header_.creationTime = header_.lastCommitTime =
+      static_cast<std::uint32_t>(std::time(nullptr));
+  VykMsg* cause = writeInteropHeader(header_.interopPage, FynInteropState::committed);
+  // The zeros up to the first page.
+  if (!cause) cause = file_->write(0, std::vector<char>(header_.headerLength).data(), header_.headerLength);
+  if (!cause) cause = writeFileHeader(header_);
+  if (!cause) cause = file_->flush();
+  if (!cause) cause = file_->getLength(physicalLength_);
+  return cause ? VykError(cause, ISS_PGMNGR_SAVE_HEADER_FAILURE, name_) : nullptr;
+}
+
+VykMsg* FynPageManager::readFileHeader(FynPageManagerHeader& header) {
+  StoredHeader stored;
+  if (VykMsg* cause = file_->read(0, stored.data(), stored.size())) {
+    return VykError(cause, ISS_PGMNGR_FILE_READ_FAILURE, name_);
+  }
+  const std::string_view banner = FynPageManagerHeader::banner(stored);
+  if (banner != FynPageManagerHeader::currentBanner) {
+    return VykError(ISS_PGMNGR_VERSION_MISMATCH, banner, FynPageManagerHeader::currentBanner);
+  }
+  FynPackedBuffer buffer(stored);
+  header.restoreFrom(buffer);
+  return nullptr;
+}
+
+VykMsg* FynPageManager::readInteropHeader(const FynPageManagerHeader& header, const FynPageId& page,
+                                          FynPageManagerInteropHeader& interop) {
+  const std::uint32_t length = header.interopLength;
+  if (length > FynPageManagerInteropHeader::largestSize) return VykError(ISS_PGMNGR_INTOP_FAILURE, name_);
+  buffer_.resize(length);
+  VykFileOffset fileLength;
+  VykMsg* cause = file_->read(page.offset, buffer_.data(), length);
+  if (!cause) cause = file_->getLength(fileLength);
+  if (cause) return VykError(cause, ISS_PGMNGR_FILE_READ_FAILURE, name_);
+  FynPackedBuffer buffer(buffer_);
+  interop.restoreFrom(buffer);
+  const bool sound = buffer.ok() && qoPageHeadersAreSound(header, page, interop, fileLength);
+  return sound ? nullptr : VykError(ISS_PGMNGR_INTOP_FAILURE, name_);
+}
+
+// Reads the file header and the interop header that it names; with `pending` the shadow page's, if there is
+// one. While they are read another process may commit, and the next one use the page again: then the file
+// header has changed, and both are read anew.
+VykMsg* FynPageManager::readHeaders(bool pending, FynPageManagerHeader& header,
+                                    FynPageManagerInteropHeader& interop) {
+  if (VykMsg* cause = readFileHeader(header)) return cause;
+  for (int attempt = 0; attempt < 100; ++attempt) {
+    const bool shadow = pending && !header.shadowPage.isNull();
+    VykMsg* failure = readInteropHeader(header, shadow ? header.shadowPage : header.interopPage, interop);
+    FynPageManagerHeader now;
+    if (VykMsg* cause = readFileHeader(now)) return cause;
+    if (now == header) return failure;
+    header = now;
+  }
+  return VykError(ISS_PGMNGR_INTOP_FAILURE, name_);
+}
+
+VykMsg* FynPageManager::refreshHeaders() {
+  FynPageManagerHeader header;
+  FynPageManagerInteropHeader interop;
+  if (VykMsg* cause = readHeaders(false, header, interop)) return cause;
+  if (interop.state != FynInteropState::committed) return VykError(ISS_PGMNGR_INTOP_FAILURE, name_);
+  if (interop.saveTime != interop_.saveTime) pool_.reset();
+  header_ = header;
+  interop_ = std::move(interop);
+  logicalEnd_ = interop_.committedLength;
+  return file_->getLength(physicalLength_);
+}
+
+VykMsg* FynPageManager::writeFileHeader(const FynPageManagerHeader& header) {
+  StoredHeader stored;
+  FynPackedBuffer buffer(stored);
+  header.storeOn(buffer);
+  VykMsg* cause = file_->write(0, stored.data(), stored.size());
+  return cause ? VykError(cause, ISS_PGMNGR_FILE_WRITE_FAILURE, name_) : nullptr;
+}
+
+VykMsg* FynPageManager::writeInteropHeader(const FynPageId& page, FynInteropState state) {
+  buffer_.resize(interop_.storedSize());
+  FynPackedBuffer buffer(buffer_);
+  interop_.storeOn(buffer, state);
+  VykMsg* cause = file_->write(page.offset, buffer_.data(), buffer_.size());
+  return cause ? VykError(cause, ISS_PGMNGR_FILE_WRITE_FAILURE, name_) : nullptr;
+}
+
+VykMsg* FynPageManager::checkPage(const FynPageId& page) const {
+  if (page.offset >= header_.headerLength && page.end() <= logicalEnd_) return nullptr;
+  return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(page));
+}
+
+VykMsg* FynPageManager::get(const FynPageId& page, std::uint32_t offset, void* buffer, std::uint32_t length) {
+  if (VykMsg* cause = checkPage(page)) return cause;
+  if (length == 0) return nullptr;
+  if (length > page.size || offset > page.size - length) return VykError(ISS_PGMNGR_EOP, qoPageIdText(page));
+  std::size_t got = 0;
+  VykMsg* cause = pool_.get(*file_, page, offset, buffer, length, got);
+  return cause ? VykError(cause, ISS_PGMNGR_READ_FAILURE, length, got, qoPageIdText(page), name_) : nullptr;
+}
+
+VykMsg* FynPageManager::put(const FynPageId& page, std::uint32_t offset, const void* buffer,
+                            std::uint32_t length) {
+  if (VykMsg* cause = checkWritable()) return cause;
+  if (VykMsg* cause = checkPage(page)) return cause;
+  if (length == 0) return nullptr;
+  if (length > page.size || offset > page.size - length) return VykError(ISS_PGMNGR_EOP, qoPageIdText(page));
+  std::size_t done = 0;
+  VykMsg* cause = pool_.put(*file_, page, offset, buffer, length, done);
+  return cause ? VykError(cause, ISS_PGMNGR_WRITE_FAILURE, length, done, qoPageIdText(page), name_) : nullptr;
+}
+
+bool FynPageManager::headerChanged(std::uint32_t& commitTime) {
+  FynPageManagerHeader header;
+  if (readFileHeader(header) || header.lastCommitTime == commitTime) return false;
+  commitTime = header.lastCommitTime;
+  return true;
+}
+
+bool FynPageManager::refresh() {
+  std::uint32_t saveTime = interop_.saveTime;
+  if (!inTransaction() && headerChanged(saveTime)) {
+    if (VykMsg* cause = refreshHeaders()) {
+      VykReportTrouble(cause);
+      return false;
+    }
+  }
+  return !interop_.name.empty();
+}
+
+VykMsg* FynPageManager::setName(const VykString& name) {
+  if (transactionMode_ != fynWrite) return nullptr;
+  if (name.length() >= FynPageManagerInteropHeader::nameRoom) {
+    return VykError(ISS_PGMNGR_SAVE_SHADOWHEADER_FAILURE, name_);
+  }
+  interop_.name = name;
+  return nullptr;
+}

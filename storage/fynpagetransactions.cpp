@@ -1,0 +1,224 @@
+// Transactions of a storage file.
+//
+// A write transaction changes nothing that the committed state uses. Its own interop header goes to a new
+// page, the shadow page, and one write of the file header makes that page the current one. Four times it
+// waits until everything written so far is on the disk:
+//
+//   start        shadow page := committed interop header, state running      wait
+//                file header names the shadow page: other writers see it
+//   readyCommit  pages, free tables; shadow page := new interop header       wait
+//                state in the shadow page := committed                       wait
+//   commit       file header: interop header page := shadow page             wait
+//
+// The state is one byte that changes, so the shadow page is never half ready. A file whose header names a
+// shadow page without a living writer was left by a crash: the state says whether the transaction may be
+// rolled forward.
+//
+// The writer holds a lock on the file to the end of its transaction, and so does a recovery: neither can
+// start while another is at work. The lock goes with the process.
+#include <algorithm>
+#include <array>
+#include <ctime>
+
+#include "resources/iss.h"
+#include "storage/fynpagemanager.h"
+
+FynTransResult FynPageManager::start(FynMode mode) {
+  if (inTransaction()) return qoTransThisProcessExist;
+  if (mode == fynWrite && !lockFile()) {
+    const FynTransResult state = transState();
+    return state == qoTransSuccess ? qoTransExternalWriteExist : state;
+  }
+  if (VykMsg* cause = refreshHeaders()) {
+    VykReportTrouble(VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_));
+    endTransaction();
+    return qoTransError;
+  }
+  if (mode == fynWrite && !header_.shadowPage.isNull()) {
+    const FynTransResult state = transState();
+    endTransaction();
+    return state;
+  }
+  transactionMode_ = mode;
+  if (mode != fynWrite) return qoTransSuccess;
+
+  if (VykMsg* cause = startWrite()) {
+    VykReportTrouble(cause);
+    if (abort()) endTransaction();
+    return qoTransError;
+  }
+  return qoTransSuccess;
+}
+
+void FynPageManager::endTransaction() {
+  transactionMode_ = fynNoMode;
+  if (openMode_ == fynWrite) file_->unlock();
+}
+
+VykMsg* FynPageManager::checkWritable() const {
+  if (transactionMode_ == fynWrite && interop_.state == FynInteropState::running) return nullptr;
+  return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(interop_.state), name_);
+}
+
+VykMsg* FynPageManager::startWrite() {
+  interop_.state = FynInteropState::running;
+  keyPageMoved_ = false;
+  pieces_.clear();
+  if (VykMsg* cause = readDirectory(free_)) return cause;
+  freed_.assign(free_.size(), {});
+  VykMsg* cause = startShadow();
+  // A block in the pool may hold what was in the shadow page before, and must not be written over it.
+  pool_.reset();
+  return cause ? VykError(cause, ISS_PGMNGR_SAVE_SHADOW_HEADER, name_) : nullptr;
+}
+
+VykMsg* FynPageManager::startShadow() {
+  FynPageManagerHeader header = header_;
+  if (VykMsg* cause = allocate(header_.interopLength, header.shadowPage)) {
+    return VykError(cause, ISS_PGMNGR_PAGE_ALLOC_FAILURE, header_.interopLength, name_);
+  }
+  if (VykMsg* cause = writeInteropHeader(header.shadowPage, FynInteropState::running)) return cause;
+  if (VykMsg* cause = file_->flush()) return cause;
+  header_ = header;
+  return writeFileHeader(header_);
+}
+
+VykMsg* FynPageManager::readyCommit() {
+  if (transactionMode_ != fynWrite || interop_.state == FynInteropState::ready) return nullptr;
+  if (VykMsg* cause = checkWritable()) return cause;
+  VykMsg* cause = prepareCommit();
+  // After a failure the lists of free pages are half joined: there is no second try.
+  interop_.state = cause ? FynInteropState::committed : FynInteropState::ready;
+  return cause;
+}
+
+VykMsg* FynPageManager::prepareCommit() {
+  if (!noPageSets()) {
+    if (VykMsg* cause = saveFreePageTables()) return cause;
+  }
+  if (VykMsg* cause = pool_.flush(*file_)) return cause;
+
+  // Other processes notice a commit by its time, so no two have the same.
+  interop_.saveTime = std::max(static_cast<std::uint32_t>(std::time(nullptr)), interop_.saveTime + 1);
+  interop_.committedLength = logicalEnd_;
+  VykMsg* cause = writeInteropHeader(header_.shadowPage, FynInteropState::running);
+  if (!cause) cause = file_->flush();
+  if (!cause) cause = markShadowReady();
+  if (!cause) cause = file_->flush();
+  return cause ? VykError(cause, ISS_PGMNGR_SAVE_SHADOWHEADER_FAILURE, name_) : nullptr;
+}
+
+VykMsg* FynPageManager::commit() {
+  if (transactionMode_ == fynRead) {
+    endTransaction();
+    return nullptr;
+  }
+  if (transactionMode_ != fynWrite || interop_.state != FynInteropState::ready) {
+    return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(interop_.state), name_);
+  }
+  interop_.state = FynInteropState::committed;
+  // The room that the last growth left. Once the header is written the next writer may already use it.
+  static_cast<void>(cutFile(logicalEnd_));
+  if (VykMsg* cause = promoteShadow(header_, interop_.saveTime)) {
+    return VykError(cause, ISS_PGMNGR_SAVE_SHADOW_HEADER, name_);
+  }
+  endTransaction();
+  return nullptr;
+}
+
+VykMsg* FynPageManager::promoteShadow(const FynPageManagerHeader& header, std::uint32_t saveTime) {
+  FynPageManagerHeader next = header;
+  next.interopPage = header.shadowPage;
+  next.shadowPage = FynPageId();
+  next.lastCommitTime = saveTime;
+  if (VykMsg* cause = writeFileHeader(next)) return cause;
+  if (VykMsg* cause = file_->flush()) return cause;
+  header_ = next;
+  return nullptr;
+}
+
+VykMsg* FynPageManager::dropShadow() {
+  if (header_.shadowPage.isNull()) return nullptr;
+  FynPageManagerHeader next = header_;
+  next.shadowPage = FynPageId();
+  if (VykMsg* cause = writeFileHeader(next)) return cause;
+  if (VykMsg* cause = file_->flush()) return cause;
+  header_ = next;
+  return nullptr;
+}
+
+VykMsg* FynPageManager::cutFile(const VykFileOffset& length) {
+  // What the file was made with stays.
+  if (length <= header_.initialLength || length == physicalLength_) return nullptr;
+  if (VykMsg* cause = file_->setLength(length))
+    return VykError(cause, ISS_PGMNGR_SET_LENGTH_FAILURE, length, name_);
+  physicalLength_ = length;
+  return nullptr;
+}
+
+VykMsg* FynPageManager::abort() {
+  if (transactionMode_ != fynWrite) {
+    transactionMode_ = fynNoMode;
+    return nullptr;
+  }
+  pool_.reset();
+  if (VykMsg* cause = dropShadow()) return VykError(cause, ISS_PGMNGR_RECOVER_FAILURE, name_);
+  if (VykMsg* cause = refreshHeaders()) return VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_);
+  VykMsg* cause = cutFile(interop_.committedLength);
+  endTransaction();
+  return cause ? VykError(cause, ISS_PGMNGR_INIT_ALLOC, interop_.committedLength, name_) : nullptr;
+}
+
+FynTransResult FynPageManager::transState() {
+  if (inTransaction()) return qoTransThisProcessExist;
+  FynPageManagerHeader header;
+  FynPageManagerInteropHeader interop;
+  return fileState(header, interop);
+}
+
+// `interop` is the shadow page's, when there is one.
+FynTransResult FynPageManager::fileState(FynPageManagerHeader& header, FynPageManagerInteropHeader& interop) {
+  const VykMsg* failure = readHeaders(true, header, interop);
+  const bool complete = !failure && interop.state == FynInteropState::committed;
+  if (!header.shadowPage.isNull()) return complete ? qoTransReadyCommitExist : qoTransExternalWriteExist;
+  if (failure) return qoTransError;
+  return complete ? qoTransSuccess : qoTransExternalWriteExist;
+}
+
+VykMsg* FynPageManager::restore() {
+  if (inTransaction() || !lockFile()) {
+    return VykError(VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name_), ISS_PGMNGR_RESTORE_FAILURE, name_);
+  }
+  VykMsg* cause = refreshHeaders();
+  if (!cause) cause = dropShadow();
+  cause = cause ? VykError(cause, ISS_PGMNGR_RESTORE_FAILURE, name_) : cutFile(interop_.committedLength);
+  endTransaction();
+  return cause;
+}
+
+VykMsg* FynPageManager::recover() {
+  if (inTransaction() || !lockFile()) {
+    return VykError(VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name_), ISS_PGMNGR_GET_TRANSSTATE_FAILURE, name_);
+  }
+  FynPageManagerHeader header;
+  FynPageManagerInteropHeader shadow;
+  VykMsg* cause = nullptr;
+  if (fileState(header, shadow) != qoTransReadyCommitExist) {
+    cause = VykError(ISS_PGMNGR_GET_TRANSSTATE_FAILURE, name_);
+  } else {
+    cause = promoteShadow(header, shadow.saveTime);
+    if (!cause) cause = refreshHeaders();
+    if (cause) cause = VykError(cause, ISS_PGMNGR_RECOVER_FAILURE, name_);
+  }
+  endTransaction();
+  return cause;
+}
+
+VykMsg* FynPageManager::markShadowReady() {
+  std::array<unsigned char, 4> state;
+  FynPackedBuffer buffer(state);
+  qoPackPutU32(buffer, static_cast<std::uint32_t>(FynInteropState::committed));
+  VykMsg* cause = file_->write(header_.shadowPage.offset + FynPageManagerInteropHeader::stateOffset,
+                               state.data(), state.size());
+  return cause ? VykError(cause, ISS_PGMNGR_FILE_WRITE_FAILURE, name_) : nullptr;
+}
