@@ -106,6 +106,36 @@ int qoSetFileLength(const char* name, std::int64_t length) {
   return VykBinaryFileOpenReadWrite(name, file) || file->setLength(length) ? -1 : 0;
 }
 
+bool qoCopyFile(const char* source, const char* target) {
+  std::unique_ptr<VykAbsBinaryFile> from, to;
+  if (VykMsg* cause = VykBinaryFileOpenRead(source, from)) {
+    VykReportTrouble(cause);
+    sMessage(fynInternal, 4103, source);
+    return false;
+  }
+  // Creating fails when there is a target.
+  VykMsg* cause = VykBinaryFileCreate(target, to, 0, VykFileSystem::Access::userOnly)
+                      ? VykBinaryFileOpenReadWrite(target, to)
+                      : nullptr;
+  VykFileOffset length;
+  if (!cause) cause = to->getLength(length);
+  if (cause) {
+    VykReportTrouble(cause);
+    sMessage(fynInternal, 4102, target);
+    return false;
+  }
+
+  cause = VykCopyBytes(*from, *to, length);
+  if (!cause) return true;
+  VykReportTrouble(cause);
+  sMessage(fynInternal, 4104, source, target);
+  if (VykMsg* uncut = to->setLength(length)) {
+    VykReportTrouble(uncut);
+    sMessage(fynInternal, 4105, target, length.value());
+  }
+  return false;
+}
+
 void qoPrintHit(std::span<const unsigned char, 7> hit) {
   std::uint32_t document;
   std::uint16_t score;

@@ -44,6 +44,9 @@ inline int qoFFlush(std::FILE* stream) {
 FYN_EXPORT std::int64_t qoFileSize(const char* name);
 // 0 for success, else -1.
 FYN_EXPORT int qoSetFileLength(const char* name, std::int64_t length);
+// Appends what the source holds to the target, a working file that is made where it is missing. After a
+// failure, which is reported, the target is as long as before.
+FYN_EXPORT bool qoCopyFile(const char* source, const char* target);
 
 // Prints a hit as it lies in memory (u32 document, u8 flag, u16 score) to the information callback.
 FYN_EXPORT void qoPrintHit(std::span<const unsigned char, 7> hit);

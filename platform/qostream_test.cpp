@@ -5,6 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "platform/testing/filesizelimit.h"
+#include "platform/testing/temporarydirectory.h"
+
 namespace {
 
 using namespace std::string_literals;
@@ -97,6 +100,26 @@ TEST(Stream, KeepsItsBufferWhereASeekWouldNotMove) {
   EXPECT_EQ(qoFSeek(stream.get(), 7, SEEK_SET), 0);
   EXPECT_EQ(std::getc(stream.get()), '7');
   EXPECT_NE(qoFSeek(stream.get(), -20, SEEK_CUR), 0);
+}
+
+TEST(Stream, AppendsFilesWholeOrNotAtAll) {
+  const TemporaryDirectory files;
+  const std::string source = files.write("source", std::string(300'000, 's'));
+  const std::string target = files.path("target");
+  EXPECT_FALSE(qoCopyFile(files.path("missing").c_str(), target.c_str()));
+  EXPECT_EQ(qoFileSize(target.c_str()), -1);
+  ASSERT_TRUE(qoCopyFile(source.c_str(), target.c_str()));
+  EXPECT_EQ(files.read("target"), files.read("source"));
+  {
+    const FileSizeLimit full(599'000);
+    EXPECT_FALSE(qoCopyFile(source.c_str(), target.c_str()));
+  }
+  EXPECT_EQ(qoFileSize(target.c_str()), 300'000);
+
+  ASSERT_EQ(qoSetFileLength(target.c_str(), 2), 0);
+  ASSERT_TRUE(qoCopyFile(target.c_str(), target.c_str()));
+  EXPECT_EQ(files.read("target"), "ssss");
+  EXPECT_EQ(qoSetFileLength(files.path("missing").c_str(), 2), -1);
 }
 
 }  // namespace

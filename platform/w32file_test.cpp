@@ -1,6 +1,5 @@
 #include "platform/w32file.h"
 
-#include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <iterator>
@@ -8,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "platform/testing/filesizelimit.h"
 #include "platform/testing/temporarydirectory.h"
 
 namespace fs = std::filesystem;
@@ -79,27 +79,18 @@ TEST_F(BinaryFiles, ReadsAndWritesAtPositions) {
   EXPECT_EQ(VykResultCode(file->setLength(0)), VYK_FAILED_FILE_TRUNCATE);
 }
 
-TEST_F(BinaryFiles, ReportsAFullDisk) {
-  const int full = ::open("/dev/full", O_WRONLY | O_CLOEXEC);
-  if (full < 0) GTEST_SKIP() << "no /dev/full";
+TEST_F(BinaryFiles, SaysHowMuchAFullDiskTook) {
   std::unique_ptr<VykAbsBinaryFile> file;
   ASSERT_EQ(VykBinaryFileCreate(path("file").c_str(), file), nullptr);
-  // The engine opens only regular files, so the device takes the place of one that is open.
-  struct stat status = {};
-  ASSERT_EQ(::stat(path("file").c_str(), &status), 0);
-  for (int handle = 0; handle < 1024; ++handle) {
-    struct stat other = {};
-    if (::fstat(handle, &other) == 0 && other.st_ino == status.st_ino && other.st_dev == status.st_dev) {
-      ::dup2(full, handle);
-    }
+  const std::string text(200, 't');
+  std::size_t done = 0;
+  VykMsg* result = nullptr;
+  {
+    const FileSizeLimit full(150);
+    result = file->write(0, text.data(), text.size(), done);
   }
-  ::close(full);
-  std::size_t done = 99;
-  VykMsg* result = file->write(0, "x", 1, done);
-  ASSERT_EQ(VykResultCode(result), VYK_FAILED_FILE_WRITE);
-  EXPECT_EQ(done, 0u);
-  EXPECT_NE(std::string(VykResultMessage(result, "", ": ", "").c_str()).find("No space left on device"),
-            std::string::npos);
+  EXPECT_EQ(VykResultCode(result), VYK_FAILED_FILE_WRITE);
+  EXPECT_EQ(done, 150u);
 }
 
 TEST_F(BinaryFiles, OpensOnlyRegularFiles) {
