@@ -135,8 +135,7 @@ void exchangeBetter(FynDynArray& array, unsigned char* best, std::int32_t limit,
 bool sortBlocks(FynDynArray& array, FynDynArrayCompare compare, std::int32_t limit) {
   const FynDynArray::Memory spare = allocate(bytesOf(array, limit));
   if (!spare || !loadBlock(array, 0)) return false;
-  // Stored whole before anything moves, the first block finds its place in the overflow file again, come what
-  // may.
+  // Stored whole before anything moves, the first block is sure of its place in the overflow file.
   array.modified = true;
   if (!writeBack(array)) return false;
   const FynDynArray::Memory best = std::move(array.memory);

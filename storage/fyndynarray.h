@@ -1,5 +1,4 @@
-// FynDynArray: an array of elements of one size that may grow far beyond memory: hits, postings, words, sort
-// work.
+// FynDynArray: an array of elements of one size that may grow far beyond memory: hits, postings, words.
 //
 // The elements lie in blocks of a fixed number of places. One block is in memory at a time; the others wait
 // in the overflow file. Going to another block costs a read, and a write when the block that leaves was
@@ -52,8 +51,8 @@ struct FYN_EXPORT FynDynArray final : VykReference {
   }
 
   const std::int32_t elementSize;
-  const std::int32_t
-      expected;  // the last block gets no more memory than this count asks for, until it overflows
+  // The last block gets no more memory than this count asks for, until it overflows.
+  const std::int32_t expected;
   const std::int32_t blockElements;
   std::int32_t count = 0;
   Memory memory;                        // of the resident block
@@ -67,8 +66,7 @@ using FynDynArrayPointer = VykPointer<FynDynArray>;
 
 inline constexpr std::int32_t fynDynArrayMaxCount = std::numeric_limits<std::int32_t>::max();
 
-// Negative, zero or positive, as the first element, or the searched key, stands before, with or behind the
-// second.
+// Below, at or above 0, as the first element, or the key, stands before, with or behind the second.
 using FynDynArrayCompare = int (*)(const void*, const void*);
 
 // Null when a size is not positive, or a block would have 2 GB or more.
@@ -104,6 +102,7 @@ inline bool qoDynArrayGetElement(FynDynArray& array, void* copy, std::int32_t in
 }
 
 // Stores a copy of the element, also behind the end, and gives its place; null when there is no room for it.
+// The element does not lie in the array itself.
 inline void* qoDynArrayPut(FynDynArray& array, const void* element, std::int32_t index) {
   if (array.placeOf(index) >= array.residentSlots && !qoDynArrayMakePlace(array, index)) return nullptr;
   array.count = std::max(array.count, index + 1);
