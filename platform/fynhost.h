@@ -10,6 +10,9 @@
 #include "platform/export.h"
 #include "platform/vykstring.h"
 
+class FynObject;
+struct FynLinkedListCore;
+
 class FYN_EXPORT FynHost {
  public:
   virtual ~FynHost() = default;
@@ -23,6 +26,8 @@ class FYN_EXPORT FynHost {
   virtual std::int32_t systemNumber(std::int32_t /*keyCode*/, std::int32_t missing) const { return missing; }
   // The upper-case form of a byte under the 8-bit case map; the byte itself when it has none.
   virtual unsigned char upperCase(unsigned char byte) const { return byte; }
+  // The open databases of the client whose environment this is.
+  virtual FynLinkedListCore* openDatabases(const FynObject* /*environment*/) const { return nullptr; }
 
   static const FynHost& current();
   // The object stays its maker's and must live until it is replaced; null brings the answers above back.
