@@ -8,7 +8,7 @@
 #include "platform/fynallocator.h"
 #include "platform/fynerrorhandler.h"
 #include "platform/fynhost.h"
-#include "platform/vykerrorprocessor.h"
+#include "platform/vykerror.h"
 
 struct FynLinkedListNode {
   FynLinkedListNode* next;

@@ -1,7 +1,7 @@
 #include "platform/fynsortedset.h"
 
 #include "platform/fynerrorhandler.h"
-#include "platform/vykerrorprocessor.h"
+#include "platform/vykerror.h"
 
 struct FynSortedSet {
   FynLinkedListCore* items;

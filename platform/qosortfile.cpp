@@ -12,7 +12,7 @@
 
 #include "platform/fynerrorhandler.h"
 #include "platform/fynhost.h"
-#include "platform/vykerrorprocessor.h"
+#include "platform/vykerror.h"
 #include "platform/w32file.h"
 #include "resources/fyn.h"
 
@@ -41,7 +41,8 @@ class FileSorter {
         poll_(poll),
         context_(context),
         compare_(compare),
-        memory_(std::make_unique_for_overwrite<char[]>(std::min(mergeOrder, blocks) * blockSize)),
+        // One more than the file has: a file without a last block is read until that fails.
+        memory_(std::make_unique_for_overwrite<char[]>(std::min(mergeOrder, blocks + 1) * blockSize)),
         output_(blockSize, '\0') {
     if (verbosity != 0) return;
     std::size_t passes = 0;

@@ -88,7 +88,7 @@ TEST_F(SortFile, SortsAnyNumberOfRuns) {
 
 TEST_F(SortFile, RefusesWhatItCannotSort) {
   const auto sort = [&](const std::string& file, unsigned recordSize) {
-    return qoSortFile(file.c_str(), 2, recordSize, 1, nullptr, nullptr, byFirstByte);
+    return qoSortFile(file.c_str(), 5, recordSize, 1, nullptr, nullptr, byFirstByte);
   };
   write({"ab", "cd"}, 2);
   EXPECT_FALSE(sort(name, 0));

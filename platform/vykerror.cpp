@@ -68,3 +68,5 @@ VykString VykResultMessage(VykMsg* message, const char* prefix, const char* sepa
 void VykReportTrouble(VykMsg* message) {
   if (message) std::fputs(VykResultMessage(message, "", "\n", "\n").c_str(), stderr);
 }
+void VykReportWarning(VykMsg* message) { VykReportTrouble(message); }
+void VykReportInfo(VykMsg* message) { VykReportTrouble(message); }

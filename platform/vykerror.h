@@ -116,3 +116,6 @@ FYN_EXPORT VykString VykResultMessage(VykMsg* message, const char* prefix, const
 
 // Shows a message, with its causes, as an internal fault that nobody can return to the caller.
 FYN_EXPORT void VykReportTrouble(VykMsg* message);
+// Shows a message, with its causes, to the user: as a warning, or for information.
+FYN_EXPORT void VykReportWarning(VykMsg* message);
+FYN_EXPORT void VykReportInfo(VykMsg* message);
