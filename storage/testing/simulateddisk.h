@@ -31,6 +31,12 @@ class SimulatedDisk : public VykFileSystem {
   // The content of a file, for looking at it or damaging it.
   std::string& operator[](const std::string& name) { return file(name)->content; }
 
+  Files files() const {
+    Files result;
+    for (const auto& [name, file] : files_) result[name] = file->content;
+    return result;
+  }
+
   // Writes, changes of length and syncs since the record began.
   std::size_t operations() const { return operations_.size(); }
   std::size_t syncs() const {
@@ -184,11 +190,6 @@ class SimulatedDisk : public VykFileSystem {
     std::shared_ptr<File>& file = files_[name];
     if (!file) file = std::make_shared<File>(File{name, {}, nullptr});
     return file;
-  }
-  Files files() const {
-    Files result;
-    for (const auto& [name, file] : files_) result[name] = file->content;
-    return result;
   }
   VykMsg* open(std::shared_ptr<File> file, bool writable, std::unique_ptr<VykAbsBinaryFile>& opened) {
     opened = std::make_unique<OpenFile>(*this, std::move(file), writable);

@@ -1,0 +1,167 @@
+// For tests: whatever is kept in a storage file must survive crashes and full disks.
+//
+//   class Dictionary : public StorageWorkload { ... };
+//   surviveEveryCrash(dictionary, layout, 10);
+//   surviveFullDisk(dictionary, layout, 4);
+#pragma once
+
+#include <gtest/gtest.h>
+#include <limits>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "storage/fynpagemanager.h"
+#include "storage/testing/fynpageaccounting.h"
+#include "storage/testing/simulateddisk.h"
+
+// Structures in a storage file, opened anew for every call.
+class StorageWorkload {
+ public:
+  // All that can be read from the structures, and the pages that they use.
+  struct Content {
+    std::string text;
+    std::vector<FynPageId> pages;
+  };
+
+  virtual ~StorageWorkload() = default;
+  // Changes the structures in a write transaction, in a way that depends only on the step and on what they
+  // hold; step 0 makes them.
+  virtual VykMsg* change(FynPageManager& file, int step) = 0;
+  virtual Content content(FynPageManager& file) = 0;
+
+  // One transaction; null when it was committed. After a failure it is still open.
+  VykMsg* transaction(FynPageManager& file, int step) {
+    if (file.start(fynWrite) != qoTransSuccess) return VykError(VYK_FAILED_FILE_OPEN, file.fileName());
+    if (VykMsg* cause = change(file, step)) return cause;
+    if (VykMsg* cause = file.readyCommit()) return cause;
+    return file.commit();
+  }
+  // The text, when it can be read and every page has one use.
+  std::string check(FynPageManager& file, SimulatedDisk& disk) {
+    EXPECT_EQ(file.start(fynRead), qoTransSuccess);
+    const Content found = content(file);
+    EXPECT_EQ(file.commit(), nullptr);
+    EXPECT_EQ(accountForPages(disk[file.fileName().c_str()], found.pages), "");
+    return found.text;
+  }
+};
+
+inline constexpr const char* crashFile = "crash.db";
+
+// Runs a workload once, then stops it after each write, change of length and sync in turn, in several ways,
+// and expects that the file can be brought to exactly the old or exactly the new content, and be used again.
+inline void surviveEveryCrash(StorageWorkload& workload, const FynPageManagerLayout& layout, int steps) {
+  struct Transaction {
+    std::size_t begun, done;  // operations before and after it
+    bool committed;
+    std::string text;  // what it leaves, or would have left
+  };
+  std::vector<Transaction> transactions;
+  SimulatedDisk record;
+  {
+    FynPageManager file(crashFile, layout, 16);
+    ASSERT_EQ(file.ctError(), nullptr);
+    ASSERT_EQ(workload.transaction(file, 0), nullptr);
+    record.settle();
+    transactions.push_back({0, 0, true, workload.check(file, record)});
+    for (int step = 1; step < steps; ++step) {
+      // Some are aborted, ready or not.
+      const bool ready = step % 4 != 1, committed = step % 4 > 1;
+      const std::size_t begun = record.operations();
+      ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+      ASSERT_EQ(workload.change(file, step), nullptr);
+      ASSERT_EQ(ready ? file.readyCommit() : nullptr, nullptr);
+      const std::string text = ready ? workload.content(file).text : "";
+      ASSERT_EQ(committed ? file.commit() : file.abort(), nullptr);
+      transactions.push_back({begun, record.operations(), committed, text});
+      ASSERT_EQ(workload.check(file, record) == text, committed);
+    }
+  }
+
+  using Cut = SimulatedDisk::Cut;
+  const std::pair<Cut, unsigned> cuts[] = {{Cut::process, 0},     {Cut::power, 0},
+                                           {Cut::powerInPart, 1}, {Cut::powerInPart, 2},
+                                           {Cut::powerInPart, 3}, {Cut::powerInPart, 4}};
+  std::string before;
+  auto running = transactions.begin();
+  for (std::size_t n = 0; n <= record.operations(); ++n) {
+    for (; running != transactions.end() && running->done <= n; ++running) {
+      if (running->committed) before = running->text;
+    }
+    for (const auto& [cut, seed] : cuts) {
+      SCOPED_TRACE("stopped after " + std::to_string(n) + ", cut " + std::to_string(static_cast<int>(cut)) +
+                   "/" + std::to_string(seed));
+      SimulatedDisk disk;
+      disk.replaceFiles(record.after(n, cut, seed));
+      FynPageManager file(crashFile, fynWrite, 16);
+      ASSERT_EQ(file.ctError(), nullptr);
+      const FynTransResult state = file.transState();
+      const bool forward = state == qoTransReadyCommitExist && seed % 2 == 0;
+      if (state != qoTransSuccess) {
+        ASSERT_EQ(forward ? file.recover() : file.restore(), nullptr);
+      }
+      const std::string text = workload.check(file, disk);
+      if (forward || (state == qoTransSuccess && text != before)) {
+        ASSERT_NE(running, transactions.end());
+        ASSERT_TRUE(forward || running->committed);
+        ASSERT_EQ(text, running->text);
+      } else {
+        ASSERT_EQ(text, before);
+      }
+      ASSERT_EQ(workload.transaction(file, steps), nullptr);
+      workload.check(file, disk);
+      if (testing::Test::HasFailure()) return;
+    }
+  }
+}
+
+// Lets each operation of a workload fail in turn, alone or with all that follow. A transaction that reports
+// success must be there whole, and one that reports a failure and is aborted must leave no trace.
+inline void surviveFullDisk(StorageWorkload& workload, const FynPageManagerLayout& layout, int steps) {
+  std::vector<std::string> texts;
+  SimulatedDisk::Files made;
+  {
+    SimulatedDisk disk;
+    FynPageManager file(crashFile, layout, 16);
+    for (int step = 0; step < steps; ++step) {
+      ASSERT_EQ(workload.transaction(file, step), nullptr);
+      texts.push_back(workload.check(file, disk));
+      if (step == 0) made = disk.files();
+    }
+  }
+  for (const std::size_t failures : {std::size_t{1}, std::numeric_limits<std::size_t>::max()}) {
+    bool failed = true;
+    for (std::size_t n = 0; failed; ++n) {
+      SCOPED_TRACE(std::to_string(failures) + " failures from operation " + std::to_string(n));
+      SimulatedDisk disk;
+      disk.replaceFiles(made);
+      auto file = std::make_unique<FynPageManager>(crashFile, fynWrite, 16);
+      disk.failFrom(n, failures);
+      int step = 1;
+      bool aborted = true;
+      for (; step < steps && !disk.hasFailed(); ++step) {
+        if (!workload.transaction(*file, step)) continue;
+        ASSERT_TRUE(disk.hasFailed());
+        aborted = !file->abort();
+        if (!aborted) {
+          // The process gives up, and the disk is mended.
+          file.reset();
+          disk.failFrom(0, 0);
+          file = std::make_unique<FynPageManager>(crashFile, fynWrite, 16);
+          ASSERT_EQ(file->restore(), nullptr);
+        }
+        break;
+      }
+      failed = disk.hasFailed();
+      disk.failFrom(0, 0);
+      const std::string text = workload.check(*file, disk);
+      const auto expected = texts.begin() + step - 1;
+      ASSERT_TRUE(text == *expected || (!aborted && text == *(expected + 1))) << text;
+      ASSERT_EQ(workload.transaction(*file, steps), nullptr);
+      workload.check(*file, disk);
+      if (testing::Test::HasFailure()) return;
+    }
+  }
+}
