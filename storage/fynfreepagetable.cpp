@@ -95,12 +95,12 @@ VykMsg* FynPageManager::addFreedPage(std::size_t set, const VykFileOffset& offse
 // Puts the offsets on a new page on top of the table's chain.
 VykMsg* FynPageManager::writeTablePage(const FynPageId& page, std::span<const VykFileOffset> offsets,
                                        FynFreePageTable& table) {
-  buffer_.assign(page.size, 0);
+  buffer_.assign(header_.freeTablePageSize, 0);
   FynPackedBuffer buffer(buffer_);
   const auto count = static_cast<std::uint32_t>(offsets.size());
   qoPackPutOffset5(qoPackPutU32(buffer, count), table.next);
   for (const VykFileOffset& offset : offsets) qoPackPutOffset5(buffer, offset);
-  if (VykMsg* cause = put(page, 0, buffer_.data(), page.size)) return cause;
+  if (VykMsg* cause = put(page, 0, buffer_.data(), header_.freeTablePageSize)) return cause;
   if (table.below == 0) table.last = page.offset;
   table.next = page.offset;
   table.below += count;

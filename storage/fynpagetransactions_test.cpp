@@ -73,6 +73,7 @@ class FilledPages : public StorageWorkload {
     if (VykMsg* cause = file.getKey(rootKey, root, length)) return cause;
     FynPackedBuffer buffer(root);
     qoPackGetU32(qoPackGetPageId(buffer, list), count);
+    if (count > list.size / entrySize) return VykError(VYK_EOF, file.fileName());
     std::vector<unsigned char> bytes(count * entrySize);
     if (VykMsg* cause = file.get(list, 0, bytes.data(), static_cast<std::uint32_t>(bytes.size())))
       return cause;
@@ -98,16 +99,42 @@ class FilledPages : public StorageWorkload {
   std::uint32_t largest_;
 };
 
-// Small pages that share blocks and pages that don't; lists of free pages of one and of many pages.
+// Pages that begin anywhere in a sector; pages that share blocks, with lists of free pages on many pages and
+// on one.
 const FynPageManagerLayout layouts[] = {
-    {.pageSets = {512, 1024, 2048, 4096}, .freeTableCapacity = 22, .alignment = 0},
+    {.pageSets = {360, 1000, 3000}, .freeTableCapacity = 22, .alignment = 0},
     {.pageSets = {256, 512, 1024, 2048, 4096}, .freeTableCapacity = 3, .alignment = 1024},
+    {.pageSets = {512, 1024, 4096}, .freeTableCapacity = 22, .alignment = 4096},
 };
 
 TEST(PageTransactions, SurviveACrashAtAnyMoment) {
   for (const FynPageManagerLayout& layout : layouts) {
     FilledPages pages(layout.pageSets.back());
-    surviveEveryCrash(pages, layout, 12);
+    surviveEveryCrash(pages, layout, 30);
+  }
+}
+
+// The new header lies on two sectors, with the directory of the free pages in the second. When only the first
+// arrives it must not look ready.
+TEST(PageTransactions, AreNotReadyWithHalfAHeader) {
+  SimulatedDisk disk;
+  FynPageManager file(crashFile, {.pageSets = {414, 4096}}, 0);
+  ASSERT_EQ(file.ctError(), nullptr);
+  disk.settle();
+  ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+  ASSERT_EQ(file.setKey("key", "data", 4), nullptr);
+  FynPageId page;
+  ASSERT_EQ(file.allocate(1, page), nullptr);
+  ASSERT_EQ(file.readyCommit(), nullptr);
+  for (std::size_t n = 0; n <= disk.operations(); ++n) {
+    for (unsigned seed = 0; seed < 16; ++seed) {
+      SimulatedDisk crashed;
+      crashed.replaceFiles(disk.after(n, SimulatedDisk::Cut::powerInPart, seed));
+      FynPageManager found(crashFile, fynWrite, 0);
+      if (found.transState() != qoTransReadyCommitExist) continue;
+      ASSERT_EQ(found.recover(), nullptr);
+      ASSERT_EQ(accountForPages(crashed[crashFile], {page}), "") << n;
+    }
   }
 }
 
@@ -115,6 +142,49 @@ TEST(PageTransactions, SurviveAFullDisk) {
   for (const FynPageManagerLayout& layout : layouts) {
     FilledPages pages(layout.pageSets.back());
     surviveFullDisk(pages, layout, 4);
+  }
+}
+
+// A damaged file gives messages: no crash, no endless chain, no memory for a size that cannot be.
+TEST(PageTransactions, RefuseDamagedFiles) {
+  for (const FynPageManagerLayout& layout : layouts) {
+    FilledPages pages(layout.pageSets.back());
+    std::string sound;
+    {
+      SimulatedDisk disk;
+      FynPageManager file(crashFile, layout, 0);
+      for (int step = 0; step < 6; ++step) ASSERT_EQ(pages.transaction(file, step), nullptr);
+      ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+      ASSERT_EQ(pages.change(file, 6), nullptr);
+      ASSERT_EQ(file.readyCommit(), nullptr);
+      sound = disk[crashFile];
+    }
+    std::mt19937 random(1);
+    int usable = 0;
+    for (int trial = 0; trial < 3000; ++trial) {
+      std::string damaged = sound;
+      if (trial % 10 == 0) damaged.resize(random() % sound.size());
+      for (auto flips = random() % 4; flips > 0 && !damaged.empty(); --flips) {
+        // Half of them in the file header, where everything begins.
+        damaged[random() % std::min<std::size_t>(random() % 2 ? 120 : damaged.size(), damaged.size())] ^=
+            static_cast<char>(1 << random() % 8);
+      }
+      SimulatedDisk disk;
+      disk.replaceFiles({{crashFile, damaged}});
+      FynPageManager file(crashFile, fynWrite, 0);
+      if (file.ctError()) continue;
+      if (random() % 2 == 0 || file.recover()) static_cast<void>(file.restore());
+      std::vector<FynPageStats> stats;
+      static_cast<void>(file.pageSetStats(stats));
+      for (int step = 7; step < 10; ++step) {
+        if (!pages.transaction(file, step)) {
+          ++usable;
+        } else if (file.abort()) {
+          break;
+        }
+      }
+    }
+    EXPECT_GT(usable, 100);
   }
 }
 

@@ -81,9 +81,8 @@ inline void surviveEveryCrash(StorageWorkload& workload, const FynPageManagerLay
   }
 
   using Cut = SimulatedDisk::Cut;
-  const std::pair<Cut, unsigned> cuts[] = {{Cut::process, 0},     {Cut::power, 0},
-                                           {Cut::powerInPart, 1}, {Cut::powerInPart, 2},
-                                           {Cut::powerInPart, 3}, {Cut::powerInPart, 4}};
+  std::vector<std::pair<Cut, unsigned>> cuts = {{Cut::process, 0}, {Cut::power, 0}};
+  for (unsigned seed = 1; seed <= 4; ++seed) cuts.emplace_back(Cut::powerInPart, seed);
   std::string before;
   auto running = transactions.begin();
   for (std::size_t n = 0; n <= record.operations(); ++n) {
