@@ -1,11 +1,165 @@
 #include "platform/fynerrorhandler.h"
 
+#include <cstdarg>
 #include <cstdio>
+#include <memory>
+#include <string>
+#include <utility>
 
-void FynSendMessage(int, std::string_view format, std::span<const FynFormatArgument> arguments) {
-  std::fputs(FynFormat(format, arguments).c_str(), stderr);
+#include "platform/fynhost.h"
+#include "platform/qopath.h"
+#include "platform/w32file.h"
+#include "resources/schema.h"
+
+namespace {
+
+constexpr std::size_t longestText = 2000;
+
+// What the clients of the process share.
+struct Common {
+  FynMessageCallbacks callbacks;
+  std::unique_ptr<VykAbsBinaryFile> log;
+  VykFileOffset logLength;
+  int users = 0;
+};
+
+Common common;
+
+void call(FynMessageCallback callback, std::string text) {
+  if (callback) callback(text.data());
 }
 
-void FynSendNumberedMessage(int, std::int32_t number, std::span<const FynFormatArgument>) {
-  std::fprintf(stderr, "[ERR %04d] \n", number);
+// An internal text without a client: to the callback that all have, or to the log.
+void sendInternal(const std::string& text) {
+  if (common.callbacks.internal) {
+    call(common.callbacks.internal, text);
+  } else if (common.log && !common.log->write(common.logLength, text.data(), text.size())) {
+    common.logLength += text.size();
+  }
+}
+
+void deliver(const FynMessageCallbacks* client, int type, std::string text) {
+  const FynMessageCallbacks& callbacks = client ? *client : common.callbacks;
+  const auto internal = [&] { client ? call(callbacks.internal, text) : sendInternal(text); };
+  if (text.size() > longestText) {
+    text = "sMessage: vsprintf overflowed internal buffer, could be a problem!\n";
+    type = callbacks.internal || !callbacks.warning ? fynInternalText : fynWarning;
+  }
+  switch (type) {
+    case fynInformation:
+      call(callbacks.information, text);
+      break;
+    case fynSevere:
+    case fynSevere + 1:
+      internal();
+      [[fallthrough]];
+    case fynWarning:
+      if (callbacks.warning) {
+        call(callbacks.warning, text);
+      } else {
+        internal();
+      }
+      break;
+    default:
+      internal();
+      break;
+  }
+}
+
+// The line of err_msgs.fyn that begins with the number, without it; empty when there is none.
+std::string numberedText(std::int32_t number) {
+  const VykString directory = qoLibraryDir();
+  std::FILE* file =
+      directory.empty() ? nullptr : std::fopen(qoJoinPath(directory, "err_msgs.fyn").c_str(), "rbe");
+  if (!file) return {};
+  const std::string wanted = std::to_string(number);
+  std::string text;
+  VykString line;
+  for (line.fileReadLine(file); text.empty() && !line.empty(); line.fileReadLine(file)) {
+    const std::size_t digits = std::min(line.view().find_first_not_of("0123456789"), line.length());
+    if (line.view().substr(0, digits) != wanted) continue;
+    text = line.strip(VykString::trailing);
+    text.erase(0, std::min(text.find_first_not_of(" \t", digits), text.size()));
+    text += '\n';
+  }
+  std::fclose(file);
+  return text;
+}
+
+}  // namespace
+
+void FynSendMessage(const FynMessageCallbacks* callbacks, int type, std::string_view format,
+                    std::span<const FynFormatArgument> arguments) {
+  if (type < fynInformation || type > fynInternalText) {
+    return deliver(callbacks, fynInternalText,
+                   FynFormat("FynErrorHandler: unknown message type <%d>\n", type));
+  }
+  deliver(callbacks, type, FynFormat(format, arguments));
+}
+
+void FynSendNumberedMessage(const FynMessageCallbacks* callbacks, int type, std::int32_t number,
+                            std::span<const FynFormatArgument> arguments) {
+  const bool traces = type == fynTrace;
+  if (traces && FynHost::current().systemNumber(SCHEMA_KEY_APICallAuditing, 0) == 0) return;
+  const std::string text = numberedText(number), mark = FynFormat("[ERR %04ld] ", number);
+  const std::string prefix = traces ? "[FYNLOG] " + (text.empty() ? mark : std::string()) : mark;
+  deliver(callbacks, fynInternalText, prefix + (text.empty() ? "\n" : FynFormat(text, arguments)));
+}
+
+FynErrorHandler::FynErrorHandler(FynMessageCallback information, FynMessageCallback warning,
+                                 FynMessageCallback internal)
+    : callbacks_{information, warning, internal} {
+  if (common.users++ == 0) {
+    common.callbacks = callbacks_;
+    return;
+  }
+  if (common.callbacks.information != information) common.callbacks.information = nullptr;
+  if (common.callbacks.warning != warning) common.callbacks.warning = nullptr;
+  if (common.callbacks.internal == internal) return;
+  common.callbacks.internal = nullptr;
+  if (!common.log && qoCreateTemp(qoTempDir(), "fynogXXXXXX", common.log, ".txt")) this->internal(41);
+}
+
+FynErrorHandler::~FynErrorHandler() {
+  if (common.log && common.logLength > 0) {
+    this->information("***** See <%s> for error log *****\n", common.log->name());
+  }
+  if (--common.users > 0) return;
+  if (common.log && common.logLength == 0) VykFileRemove(common.log->name().c_str());
+  common = {};
+}
+
+FynMessageCallback FynErrorHandler::replace(FynMessageCallback FynMessageCallbacks::*which,
+                                            FynMessageCallback callback) {
+  if (common.users == 1) common.callbacks.*which = callback;
+  return std::exchange(callbacks_.*which, callback);
+}
+
+FynMessageCallback FynErrorHandler::infoMessage(FynMessageCallback callback) {
+  return replace(&FynMessageCallbacks::information, callback);
+}
+FynMessageCallback FynErrorHandler::warnMessage(FynMessageCallback callback) {
+  return replace(&FynMessageCallbacks::warning, callback);
+}
+FynMessageCallback FynErrorHandler::internalMessage(FynMessageCallback callback) {
+  return replace(&FynMessageCallbacks::internal, callback);
+}
+
+// The entry for applications: a type, then a printf format of their own with its arguments, or for type 6 a
+// number. The text of a number comes from a file, so it takes no arguments from outside.
+extern "C" FYN_EXPORT void sMessage(int type, ...) {
+  if (type == fynTrace) return;
+  std::va_list arguments;
+  va_start(arguments, type);
+  if (type == fynInternal) {
+    FynSendNumberedMessage(nullptr, type, va_arg(arguments, int), {});
+  } else if (type < fynInformation || type > fynInternalText) {
+    FynSendMessage(nullptr, type, {}, {});
+  } else {
+    std::string text(longestText + 2, '\0');
+    const int length = std::vsnprintf(text.data(), text.size(), va_arg(arguments, const char*), arguments);
+    text.resize(length < 0 ? 0 : std::min(static_cast<std::size_t>(length), longestText + 1));
+    deliver(nullptr, type, text);
+  }
+  va_end(arguments);
 }

@@ -1,8 +1,9 @@
 // VykMsg: the result of every operation that can fail. Null means success.
 //
-// A message names what went wrong by the code of a catalog text, with up to nine parameters, and may wrap another
-// message, its cause. Messages live in a ring of 25 places of the process's error context: nobody frees one, and one
-// stays valid until 25 more have been made. So a message is passed up at once, or not kept.
+// A message names what went wrong by the code of a catalog text, with up to nine parameters, and may wrap
+// another message, its cause. Messages live in a ring of 25 places of the process's error context: nobody
+// frees one, and one stays valid until 25 more have been made. So a message is passed up at once, or not
+// kept.
 //
 //   if (VykMsg* cause = file->flush()) return VykError(cause, ISS_PGMNGR_FILE_WRITE_FAILURE, name_);
 #pragma once
@@ -24,11 +25,19 @@ class VykErrorContext;
 
 class FYN_EXPORT VykMsg {
  public:
-  // What may be answered; the choices of a question are answers added together, but for `yesNoCancel`.
   enum Response { ok = 1, cancel = 2, abort = 4, retry = 8, ignore = 16, yes = 32, no = 64 };
   enum ReportSeverity { information = 0, warning = 1, question = 2, stop = 3 };
   enum ReportFlags { noFlags = 0, handled = 1, status = 2, info = 4 };
   enum ReportDestination { nobody = 0, user = 1, trouble = 2, fatal = 3 };
+  // What a message may ask.
+  enum Choices {
+    okOnly = 1,
+    okCancel = 3,
+    retryCancel = 10,
+    abortRetryIgnore = 28,
+    yesNo = 96,
+    yesNoCancel = 97
+  };
 
   virtual VykString text() = 0;
   virtual VykString parameter(int number) const;
@@ -39,12 +48,12 @@ class FYN_EXPORT VykMsg {
   // The cause, or null; null too when the cause's place in the ring has been taken since.
   VykMsg* previous() const;
 
-  Response choices() const { return choices_; }
+  Choices choices() const { return choices_; }
   Response response() const { return response_; }
   ReportSeverity severity() const { return severity_; }
   ReportFlags flags() const { return flags_; }
   ReportDestination destination() const { return destination_; }
-  void setChoices(int choices) { choices_ = static_cast<Response>(choices); }
+  void setChoices(Choices choices) { choices_ = choices; }
   void setResponse(Response response) { response_ = response; }
   void setSeverity(ReportSeverity severity) { severity_ = severity; }
   void setFlags(int flags) { flags_ = static_cast<ReportFlags>(flags); }
@@ -58,13 +67,14 @@ class FYN_EXPORT VykMsg {
   VykMsg& operator=(const VykMsg&) = delete;
 
  private:
-  friend class VykErrorContext;
+  friend VykMsg* VykMakeError(VykMsg* cause, std::int32_t code,
+                              std::initializer_list<class VykMsgParameter> parameters);
   VykErrorContext* context_;
   VykMsg* previous_;
   std::uint64_t serial_ = 0;
   std::uint64_t previousSerial_;
   std::int32_t code_;
-  Response choices_ = ok;
+  Choices choices_ = okOnly;
   Response response_ = ok;
   ReportSeverity severity_ = information;
   ReportFlags flags_ = noFlags;
@@ -72,27 +82,35 @@ class FYN_EXPORT VykMsg {
 };
 
 // The code of a message as a C result: 0 for success.
-inline std::int32_t VykResultCode(const VykMsg* message) { return message ? message->errorCode() : 0; }
+inline std::int32_t VykResultCode(const VykMsg* message) {
+  return message ? message->errorCode() : 0;
+}
 
-// A message parameter: a text, or a number that becomes decimal text.
-class VykMsgParameter {
+// A message parameter: a text, or a number that becomes decimal text. Without memory it stays empty: a
+// message about missing memory must not need any.
+class FYN_EXPORT VykMsgParameter {
  public:
-  VykMsgParameter() = default;
-  VykMsgParameter(const char* text) : text_(text) {}
-  VykMsgParameter(std::string_view text) : text_(text) {}
-  VykMsgParameter(const std::string& text) : text_(std::string_view(text)) {}
-  VykMsgParameter(const VykString& text) : text_(text) {}
-  VykMsgParameter(const VykFileOffset& offset) : text_(decimal(offset)) {}
+  VykMsgParameter(const char* text) noexcept : VykMsgParameter(std::string_view(text ? text : "")) {}
+  VykMsgParameter(std::string_view text) noexcept;
+  VykMsgParameter(const std::string& text) noexcept : VykMsgParameter(std::string_view(text)) {}
+  VykMsgParameter(const VykString& text) noexcept : text_(text) {}
+  VykMsgParameter(const VykFileOffset& offset) noexcept
+      : VykMsgParameter(offset.magnitude(), offset.negative()) {}
   template <std::integral Number>
-  VykMsgParameter(Number number) : text_(decimal(number)) {}
+  VykMsgParameter(Number number) noexcept
+      : VykMsgParameter(static_cast<std::uint64_t>(number < 0 ? 0 - static_cast<std::uint64_t>(number)
+                                                              : static_cast<std::uint64_t>(number)),
+                        number < 0) {}
 
   const VykString& text() const { return text_; }
 
  private:
+  VykMsgParameter(std::uint64_t magnitude, bool negative) noexcept;
   VykString text_;
 };
 
-FYN_EXPORT VykMsg* VykMakeError(VykMsg* cause, std::int32_t code, std::initializer_list<VykMsgParameter> parameters);
+FYN_EXPORT VykMsg* VykMakeError(VykMsg* cause, std::int32_t code,
+                                std::initializer_list<VykMsgParameter> parameters);
 
 template <typename... Parameters>
 [[nodiscard]] VykMsg* VykError(std::int32_t code, const Parameters&... parameters) {
@@ -109,13 +127,15 @@ template <typename... Parameters>
 // The C runtime's error number with its text.
 FYN_EXPORT VykMsg* VykErrnoError(int number);
 
-// The text of a code with the parameters' places still in it. With `useCache` one hash look-up after the first time.
+// The text of a code with the parameters' places still in it. With `useCache` one hash look-up after the
+// first time.
 FYN_EXPORT VykString VykResultString(std::int32_t code, bool useCache);
 // The whole explanation: prefix, text, then the separator and the text of each cause in turn, suffix.
-FYN_EXPORT VykString VykResultMessage(VykMsg* message, const char* prefix, const char* separator, const char* suffix);
+FYN_EXPORT VykString VykResultMessage(VykMsg* message, const char* prefix, const char* separator,
+                                      const char* suffix);
 
-// Shows a message, with its causes, as an internal fault that nobody can return to the caller.
+// Shows a message with its causes: as an internal fault that nobody can return to the caller, or to the user,
+// as a warning or for information. More ways to report are in vykerrorprocessor.h.
 FYN_EXPORT void VykReportTrouble(VykMsg* message);
-// Shows a message, with its causes, to the user: as a warning, or for information.
 FYN_EXPORT void VykReportWarning(VykMsg* message);
 FYN_EXPORT void VykReportInfo(VykMsg* message);

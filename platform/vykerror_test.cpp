@@ -1,0 +1,210 @@
+#include "platform/vykerror.h"
+
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+#include "platform/fynerrorhandler.h"
+#include "platform/fynerrorprocessor.h"
+#include "platform/fynhost.h"
+#include "platform/testing/temporarydirectory.h"
+#include "platform/vykerrorcontext.h"
+#include "platform/vykerrorprocessor.h"
+#include "platform/w32error.h"
+#include "resources/catalogs.h"
+#include "resources/schema.h"
+
+namespace {
+
+VykString explain(VykMsg* message) {
+  return VykResultMessage(message, "", " < ", "");
+}
+
+TEST(VykMsg, NamesWhatWentWrongAndWhy) {
+  VykMsg* cause = VykError(VYK_NO_SUCH_FILE, "a.txt");
+  EXPECT_EQ(explain(VykError(cause, VYK_FAILED_FILE_RENAME, nullptr, 42)),
+            "Failed to rename  to 42 < a.txt - No such file or directory");
+  EXPECT_EQ(explain(VykError(VYK_FAILED_FILE_READ, "f", VykFileOffset(1) << 40, -5)),
+            "Failed to read from f at 1099511627776 offset -5 bytes");
+  errno = ENOENT;
+  EXPECT_EQ(explain(VykWin32Error()), "No such file or directory");
+  EXPECT_EQ(explain(VykError(0x40FFE, "lost")), "Cannot find message for VykErrorCode 0x40FFE\nlost        ");
+}
+
+// 25 places: a cause that has been pushed out must not show as somebody else's message, and no chain may
+// loop.
+TEST(VykMsg, ChainsEndWhereTheRingHasMovedOn) {
+  VykMsg* kept = VykError(VYK_EOF, "first");
+  VykMsg* chain = nullptr;
+  for (int i = 0; i < 100; ++i) {
+    chain = VykError(chain, VYK_CANNOT_READ, i);
+    int length = 0;
+    for (VykMsg* link = chain; link; link = link->previous(), ++length) {
+      ASSERT_EQ(link->parameter(1), std::string_view(std::to_string(i - length)));
+    }
+    ASSERT_EQ(length, std::min(i + 1, 25));
+    if (i == 23) {
+      EXPECT_EQ(kept->parameter(1), "first") << "valid until 25 more have been made";
+    }
+  }
+}
+
+TEST(MessageCatalog, AnswersFromTheNewestAndRefusesDamage) {
+  const TemporaryDirectory directory;
+  const auto image = [](const std::string& text) {
+    std::string bytes("\xF1HZK\0\0\0\0\x10\0\4\0\x10\0\4\0\1\0\0\0", 20);
+    const std::string entry = text + '\0' + "VYK_EOF" + '\0';
+    bytes += static_cast<char>(32 + entry.size()) + std::string("\0\0\0\x10\0\4\0\x20\0\0\0", 11) + entry;
+    return bytes;
+  };
+  const std::string good = image("%1 ends");
+  ASSERT_EQ(VykErrorRegisterCatalogFile(directory.write("good.hzk", good).c_str()), nullptr);
+  EXPECT_EQ(explain(VykError(VYK_EOF, "It")), "It ends");
+
+  const struct {
+    std::string bytes;
+    std::int32_t code;
+  } cases[] = {{"MZ" + good.substr(2), VYK_BAD_FILE_SIGNATURE},
+               {good.substr(0, 23), VYK_BAD_FILE_FORMAT},
+               {good.substr(0, good.size() - 1), VYK_BAD_FILE_FORMAT},
+               {good.substr(0, 16) + "\xFF\xFF\xFF\xFF" + good.substr(20), VYK_BAD_FILE_FORMAT}};
+  for (const auto& c : cases) {
+    const std::string path = directory.write("bad.hzk", c.bytes);
+    EXPECT_EQ(VykResultCode(VykErrorRegisterCatalogFile(path.c_str())), c.code);
+  }
+  VykErrorQuit();
+  EXPECT_EQ(explain(VykError(VYK_EOF, "f")), "Unexpected end-of-file in file f");
+}
+
+TEST(MessageCatalog, HasATextForEveryFamily) {
+  for (const std::int32_t code : {0x40001, 0x50004, 0x54001, 0x55001, 0x56001, 0x58002, 0x59001, 0x91001}) {
+    EXPECT_EQ(VykResultString(code, true).find("Cannot find message"), VykString::npos) << std::hex << code;
+  }
+}
+
+class Recorder : public VykErrorProcessor {
+ public:
+  Recorder(std::string& seen, char mark, bool consumes)
+      : VykErrorProcessor(VykGetErrorContext()), seen_(seen), mark_(mark), consumes_(consumes) {}
+  VykMsg* process(VykMsg* message) override {
+    seen_ += mark_;
+    if (message->choices() == VykMsg::yesNo) message->setResponse(VykMsg::no);
+    return consumes_ ? nullptr : message;
+  }
+
+ private:
+  std::string& seen_;
+  char mark_;
+  bool consumes_;
+};
+
+TEST(Reports, PassTheNewestProcessorFirstUntilOneConsumes) {
+  std::string seen;
+  const Recorder consumes(seen, 'c', true);
+  Recorder middle(seen, 'm', false);
+  const Recorder newest(seen, 'n', false);
+  VykReportWarning(VykError(VYK_MEMORY));
+  middle.deactivate();
+  VykReportTrouble(VykError(VYK_MEMORY));
+  EXPECT_EQ(seen, "nmcnc");
+  EXPECT_EQ(VykReportQuestion(VykError(VYK_MEMORY), VykMsg::yesNo, VykMsg::yes), VykMsg::no);
+  seen.clear();
+  VykReportIgnore(VykError(VYK_MEMORY));
+  VykReportWarning(nullptr);
+  EXPECT_EQ(seen, "");
+
+  seen.clear();
+  VykProgressReporter progress(nullptr);
+  for (const int percent : {10, 10, 20, 30, 100}) progress.report(percent);
+  EXPECT_EQ(seen, "ncncnc") << "the start, the first and the last of a second";
+}
+
+std::string received;
+void onInformation(char* text) {
+  received += std::string("i:") + text;
+}
+void onWarning(char* text) {
+  received += std::string("w:") + text;
+}
+void onInternal(char* text) {
+  received += std::string("e:") + text;
+}
+void onOtherInternal(char* text) {
+  received += std::string("o:") + text;
+}
+
+class ClientTest : public testing::Test, public FynHost {
+ protected:
+  ClientTest() {
+    FynHost::install(this);
+    directory_.write("err_msgs.fyn", "1 traced\n12 wrong\n1234  lost %s at %ld%s\r\n");
+  }
+  ~ClientTest() override { FynHost::install(nullptr); }
+  VykString libraryDirectory() const override { return VykString(directory_.path()); }
+  VykString temporaryDirectory() const override { return VykString(directory_.path()); }
+  std::int32_t systemNumber(std::int32_t key, std::int32_t missing) const override {
+    return key == SCHEMA_KEY_APICallAuditing ? audits_ : missing;
+  }
+  static std::string take() { return std::exchange(received, {}); }
+
+  TemporaryDirectory directory_;
+  std::int32_t audits_ = 0;
+};
+
+TEST_F(ClientTest, GetsEachKindOfMessageThroughItsCallback) {
+  const FynErrorHandler handler(onInformation, onWarning, onInternal);
+  handler.information("%s\n", "hello");
+  handler.warning("%d\n", 5);
+  handler.severe("bad\n");
+  EXPECT_EQ(take(), "i:hello\nw:5\ne:bad\nw:bad\n");
+  handler.internal(1234, "page", 7);
+  handler.internal(99);
+  EXPECT_EQ(take(), "e:[ERR 1234] lost page at 7\ne:[ERR 0099] \n");
+  handler.log(12);
+  audits_ = 1;
+  handler.log(12);
+  EXPECT_EQ(take(), "e:[ERR 0001] traced\ne:[ERR 0001] traced\ne:[FYNLOG] wrong\n");
+  handler.information("%s", std::string(2001, 'x'));
+  EXPECT_EQ(take(), "e:sMessage: vsprintf overflowed internal buffer, could be a problem!\n");
+  const FynErrorHandler withoutWarning(nullptr, nullptr, onInternal);
+  withoutWarning.severe("x");
+  EXPECT_EQ(take(), "e:xe:x") << "the internal callback stands in for the warning";
+}
+
+TEST_F(ClientTest, SharesTheCallbacksOnWhichAllAgree) {
+  {
+    const FynErrorHandler first(onInformation, onWarning, onInternal);
+    sMessage(fynInternal, 1234, "a");
+    EXPECT_EQ(take(), "e:[ERR 1234] lost a at \n");
+    const FynErrorHandler second(onInformation, nullptr, onOtherInternal);
+    sMessage(fynInternal, 12);
+    sMessage(fynInformation, "both\n");
+    sMessage(fynWarning, "nobody's\n");
+    EXPECT_EQ(take(), "i:both\n") << "internal texts go to the log now";
+  }
+  const std::string told = take();
+  const std::size_t from = told.find('<') + 1;
+  const std::string log = told.substr(from, told.find('>') - from);
+  EXPECT_TRUE(log.starts_with(directory_.path("fynoga"))) << told;
+  EXPECT_EQ(directory_.read(log.substr(directory_.path().size() + 1)), "[ERR 0012] wrong\nnobody's\n");
+}
+
+TEST_F(ClientTest, HearsOfReportedMessages) {
+  const FynErrorProcessor processor({onInformation, onWarning, onInternal}, {});
+  VykReportTrouble(VykError(VykError(VYK_MEMORY), VYK_CANNOT_READ, "f"));
+  VykReportWarning(VykError(VYK_MEMORY));
+  VykReportInfo(VykError(VYK_MEMORY));
+  EXPECT_EQ(take(),
+            "e:% Cannot read from file f\n- Insufficent dynamic memory\n\n"
+            "w:% Insufficent dynamic memory\n\ni:% Insufficent dynamic memory\n\n");
+}
+
+TEST(FynFormat, PrintsWhatWasGivenWhateverTheTextSays) {
+  EXPECT_EQ(FynFormat("%-5s|%5ld|%05d|%x|%%|%.2s", "ab", 42, -42, 255, "xyz"), "ab   |   42|-0042|ff|%|xy");
+  EXPECT_EQ(FynFormat("%s %ld %s %n", 5, "text"), "5 text  ");
+  EXPECT_EQ(FynFormat("%999999999d", 1).size(), 1000u);
+  EXPECT_EQ(FynFormat("%d", INT64_MIN), "-9223372036854775808");
+  EXPECT_EQ(FynFormat("100%"), "100");
+}
+
+}  // namespace
