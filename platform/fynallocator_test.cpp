@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/fynresourcedictionary.h"
+#include "platform/testing/clientmessages.h"
 
 namespace {
 
@@ -146,13 +147,12 @@ TEST_F(Allocator, RetiresSinglePools) {
 TEST_F(Allocator, ReportsThePools) {
   ASSERT_TRUE(qoAllocSetPools("16 64"));
   void* blocks[] = {qoAlloc(1), qoAlloc(2), qoHandleAlloc(500)};
-  testing::internal::CaptureStderr();
+  ClientMessages messages;
   sHeapCommand(stderr, "Report", 0, 0);
   sHeapCheck();
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
-  testing::internal::CaptureStderr();
+  EXPECT_EQ(messages.take(), "");
   sHeapReport();
-  const std::string report = testing::internal::GetCapturedStderr();
+  const std::string report = messages.take();
   for (const char* part :
        {"size                 alloc_count          inUse                poolSize            \n",
         "16                   2                    32                   ",
@@ -180,9 +180,9 @@ TEST_F(Allocator, KeepsAPoolWholeWhenABlockIsFreedTwice) {
   ASSERT_TRUE(qoAllocSetPools("16"));
   void* block = qoAlloc(8);
   qoFree(block);
-  testing::internal::CaptureStderr();
+  ClientMessages messages;
   qoFree(block);
-  EXPECT_EQ(testing::internal::GetCapturedStderr().find("Smartheap returned <1> errorCode in <"), 0u);
+  EXPECT_EQ(messages.take().find("Smartheap returned <1> errorCode in <"), 0u);
   void *first = qoAlloc(8), *second = qoAlloc(8);
   EXPECT_NE(first, second);
   qoFree(first);
