@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/fynhost.h"
+#include "platform/testing/clientmessages.h"
 #include "platform/testing/temporarydirectory.h"
 
 namespace {
@@ -116,6 +118,22 @@ TEST_F(SortFile, StopsWhenAskedAndRunsOneAtATime) {
     return 0;
   };
   EXPECT_TRUE(qoSortFile(name.c_str(), 2, 8, 1, sortMeanwhile, nullptr, byFirstByte));
+}
+
+TEST_F(SortFile, TellsHowFarItIs) {
+  struct Host : FynHost {
+    VykString systemString(int line) const override { return line == 117 ? "%ld%% " : ""; }
+  } const host;
+  FynHost::install(&host);
+  ClientMessages messages;
+  const std::vector<std::string> records(3500, "abcdefgh");  // 4 blocks: 2 runs, so 2 passes
+  write(records, 8);
+  EXPECT_TRUE(qoSortFile(name.c_str(), 2, 8, 2, nullptr, nullptr, byFirstByte));
+  EXPECT_EQ(messages.take(), "After sort phase, numfiles 2\nnumread 4 written 3500 comp 0\n");
+  write(records, 8);
+  EXPECT_TRUE(qoSortFile(name.c_str(), 3, 8, 0, nullptr, nullptr, byFirstByte));
+  EXPECT_EQ(messages.take(), "0% 37% 42% 48% 54% 61% 67% 73% 79% 85% 100% ");
+  FynHost::install(nullptr);
 }
 
 }  // namespace
