@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/testing/clientmessages.h"
 #include "platform/testing/filesizelimit.h"
 #include "platform/testing/temporarydirectory.h"
 
@@ -104,9 +105,11 @@ TEST(Stream, KeepsItsBufferWhereASeekWouldNotMove) {
 
 TEST(Stream, AppendsFilesWholeOrNotAtAll) {
   const TemporaryDirectory files;
+  ClientMessages client;
   const std::string source = files.write("source", std::string(300'000, 's'));
   const std::string target = files.path("target");
   EXPECT_FALSE(qoCopyFile(files.path("missing").c_str(), target.c_str()));
+  EXPECT_NE(client.take().find("[ERR 4103]"), std::string::npos);
   EXPECT_EQ(qoFileSize(target.c_str()), -1);
   ASSERT_TRUE(qoCopyFile(source.c_str(), target.c_str()));
   EXPECT_EQ(files.read("target"), files.read("source"));
@@ -114,12 +117,20 @@ TEST(Stream, AppendsFilesWholeOrNotAtAll) {
     const FileSizeLimit full(599'000);
     EXPECT_FALSE(qoCopyFile(source.c_str(), target.c_str()));
   }
+  EXPECT_NE(client.take().find("[ERR 4104]"), std::string::npos);
   EXPECT_EQ(qoFileSize(target.c_str()), 300'000);
 
   ASSERT_EQ(qoSetFileLength(target.c_str(), 2), 0);
   ASSERT_TRUE(qoCopyFile(target.c_str(), target.c_str()));
   EXPECT_EQ(files.read("target"), "ssss");
   EXPECT_EQ(qoSetFileLength(files.path("missing").c_str(), 2), -1);
+}
+
+TEST(Stream, PrintsHits) {
+  ClientMessages client;
+  const unsigned char hit[] = {0x39, 0x30, 0, 0, 1, 0xFF, 0xFF};
+  qoPrintHit(hit);
+  EXPECT_EQ(client.take(), "  12345\t  1\t65535\n");
 }
 
 }  // namespace
