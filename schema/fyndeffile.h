@@ -1,0 +1,49 @@
+// FynDefFile: reads the text configuration files.
+//
+// A logical line is a physical one without its comment and the blanks around it; empty ones are passed over.
+// A line that ends in the continuation character goes on with the next, which keeps its leading blanks.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/export.h"
+#include "platform/vykerror.h"
+#include "platform/vykstring.h"
+
+// A text cut into physical lines: LF, CR or CR LF ends one. Zero bytes read as blanks.
+class FYN_EXPORT FynTextLines {
+ public:
+  // Reads the whole file; it must be a regular one.
+  VykMsg* read(const VykString& fileName);
+  bool atEnd() const { return position_ >= text_.size(); }
+  // The next line without its end; false when there is none. `ended` tells whether it had an end.
+  bool next(std::string_view& line, bool& ended);
+
+ private:
+  std::string text_;
+  std::size_t position_ = 0;
+};
+
+class FYN_EXPORT FynDefFile {
+ public:
+  explicit FynDefFile(const VykString& name, char comment = '#', char continuation = '\\')
+      : name_(name), comment_(comment), continuation_(continuation) {}
+
+  const VykString& name() const { return name_; }
+  VykMsg* open() { return lines_.read(name_); }
+  // The next logical line; false at the end. `lineEnds` grows by the physical line ends that were passed.
+  bool readLogicalLine(std::string& line, int& lineEnds);
+  // The rest of the file as one text: its lines joined without a separator, each with its leading blanks.
+  std::string readAll();
+
+ private:
+  // The physical line without comment and trailing blanks.
+  std::string_view bare(std::string_view line) const;
+  // Takes a continuation character off the end of the text.
+  bool takeContinuation(std::string& text) const;
+
+  VykString name_;
+  char comment_, continuation_;
+  FynTextLines lines_;
+};

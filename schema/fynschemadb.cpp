@@ -1,0 +1,233 @@
+#include "schema/fynschemadb.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "platform/vykerrorprocessor.h"
+#include "resources/iss.h"
+#include "schema/fyndeffile.h"
+#include "schema/fyndeffileparser.h"
+#include "schema/fynoldschemarecord.h"
+
+namespace {
+
+constexpr std::string_view storedName("FynSchema_Db", 13);  // with its zero byte
+constexpr std::uint32_t majorVersion = 5, minorVersion = 0;
+constexpr std::int32_t neverStored[] = {SCHEMA_KEY_FieldList, SCHEMA_KEY_HitList, SCHEMA_KEY_Thesaurus,
+                                        SCHEMA_KEY_HideFieldLabels};
+
+struct StoredValue {
+  std::uint32_t major = 0, minor = 0, length = 0;
+  FynPageId page;
+
+  template <std::size_t Size>
+  explicit StoredValue(std::array<unsigned char, Size> bytes) {
+    FynPackedBuffer buffer(bytes);
+    qoPackGetU32(qoPackGetU32(qoPackGetU32(buffer, major), minor), length);
+    qoPackGetPageId(buffer, page);
+  }
+};
+
+}  // namespace
+
+FynSchema_Db::FynSchema_Db(const VykSearchPath& searchPath, const VykString& definitionFileName,
+                           FynEnvironmentSchema* parent, FynPageManager* pageManager)
+    : FynSchema(parent),
+      searchPath_(searchPath),
+      definitionFileName_(definitionFileName),
+      pageManager_(pageManager),
+      persistent_(parent->persistentEntries()) {}
+
+FynSchema_Db::~FynSchema_Db() = default;
+
+VykMsg* FynSchema_Db::load(const FynSchemaElt& extra, LoadMode mode) {
+  if (VykMsg* message = readDefFile(mode)) return message;
+  if (mode != creation && pageManager_) {
+    if (VykMsg* message = read()) return message;
+  }
+  loadMode_ = mode;
+  if (mode == creation) transactionMode_ = fynWrite;
+  return combine(extra);
+}
+
+// Lays the sources over one another. Each is copied: values are shared, and this root is changed in place.
+VykMsg* FynSchema_Db::combine(const FynSchemaElt& extra) {
+  root() = stored_.deepCopy(true);
+  for (const FynSchemaElt& source : {extra, definition_, persistent_}) {
+    if (VykMsg* message = root().overlay(source.deepCopy(true))) VykReportWarning(message);
+  }
+  if (VykMsg* message = setValue(FynSchemaKey(SCHEMA_KEY_Schema), {})) return message;
+  std::int32_t size = value(SCHEMA_KEY_IndexBlockSize).number();
+  if (size == 0) size = value(SCHEMA_KEY_DicBlockSizeInv).at(1).number();
+  return size == 0 ? nullptr
+                   : setValue(FynSchemaKey(SCHEMA_KEY_DictBlockSize), size, FynSchemaElt::persistent);
+}
+
+VykMsg* FynSchema_Db::readDefFile(LoadMode mode) {
+  definition_ = {};
+  const VykString name = searchPath_.resolve(definitionFileName_);
+  if (name.empty()) return nullptr;
+  VykMsg* cause = parseDefFile(name, mode);
+  if (!cause) return nullptr;
+  VykMsg* message = VykError(cause, SCHEMA_DBSCHEMA_FILE_FAIL_LOAD, name);
+  if (mode == creation) return message;
+  VykReportWarning(message);
+  return nullptr;
+}
+
+// At an open every bad setting is a warning. A bad field drops the whole file: the numbers of the fields
+// depend on it.
+VykMsg* FynSchema_Db::parseDefFile(const VykString& name, LoadMode mode) {
+  FynDefFile file(name);
+  if (VykMsg* cause = file.open()) return VykError(cause, SCHEMA_DBSCHEMA_FILE_FAIL_OPEN, name);
+  FynDefFileParser parser;
+  bool inFields = true;
+  int lineNumber = 0;
+  for (std::string line; file.readLogicalLine(line, lineNumber);) {
+    if (inFields) {
+      bool isField = false;
+      if (VykMsg* message = parser.fieldDefinition(line, lineNumber, isField)) return message;
+      if (isField) continue;
+    }
+    bool recognized = false, warningOnly = false;
+    VykMsg* message = parser.keywordLine(line, lineNumber, recognized, warningOnly);
+    if (!recognized) message = VykError(SCHEMA_DB_SYNTAX_ERROR, lineNumber, line);
+    if (!message) {
+      inFields = false;
+    } else if (mode == creation && recognized && !warningOnly) {
+      return message;
+    } else {
+      VykReportWarning(message);
+    }
+  }
+  definition_ = parser.result();
+  return definition_.isNil() ? nullptr : definition_.setFlagDeep(FynSchemaElt::database, true);
+}
+
+VykMsg* FynSchema_Db::read() {
+  StoredKey key{};
+  auto length = static_cast<std::uint32_t>(key.size());
+  VykMsg* message = pageManager_->getKey(storedName, key.data(), length);
+  if (!message) return readPage(key);
+  if (message->errorCode() != ISS_PGMNGR_KEY_NOT_FOUND && message->errorCode() != ISS_PGMNGR_NO_KEY)
+    return message;
+
+  if (!oldRecord_) oldRecord_ = std::make_unique<FynOldSchemaRecord>(*pageManager_);
+  stored_ = {};
+  message = oldRecord_->read(stored_);
+  if (!message || message->errorCode() != SCHEMA_OLDSCHEMA_GETKEY_FAIL) return message;
+  oldRecord_.reset();
+  return VykError(SCHEMA_READ_NOT);
+}
+
+VykMsg* FynSchema_Db::readPage(const StoredKey& key) {
+  const StoredValue value(key);
+  if (value.major != majorVersion) return VykError(SCHEMA_PGHD_VERMAJOR, value.major, majorVersion);
+  const bool fits =
+      value.length >= 4 && value.length <= value.page.size && value.page.size <= pageManager_->length();
+  if (!fits) return VykError(SCHEMA_READ_NOT);
+  std::vector<unsigned char> data(value.length);
+  if (VykMsg* message = pageManager_->get(value.page, 0, data.data(), value.length)) return message;
+  FynPackedBuffer buffer(data);
+  FynSchemaElt element;
+  if (VykMsg* message = element.interopRestore(buffer)) return message;
+  stored_ = element;
+  seenKey_ = key;
+  return nullptr;
+}
+
+VykMsg* FynSchema_Db::write() {
+  FynSchemaElt stored;
+  for (const FynSchemaElt& entry : FynSchemaEltIterator(root())) {
+    const auto isKey = [&](std::int32_t key) { return entry.key().compare(FynSchemaKey(key)) == 0; };
+    if (std::any_of(std::begin(neverStored), std::end(neverStored), isKey)) continue;
+    if (VykMsg* message = stored.insertEntry(entry)) return message;
+  }
+  std::vector<unsigned char> data(stored.interopSize());
+  FynPackedBuffer buffer(data);
+  VykMsg* cause = stored.interopStore(buffer);
+  if (cause || !buffer.ok()) return VykError(cause, SCHEMA_WRITE_BADINTEROP);
+  const auto length = static_cast<std::uint32_t>(buffer.cursor());
+
+  // The page to free is the one that the key names now: another process may have moved the schema.
+  StoredKey old{};
+  auto oldLength = static_cast<std::uint32_t>(old.size());
+  const bool hasOld = !pageManager_->getKey(storedName, old.data(), oldLength);
+
+  FynPageId page;
+  if (VykMsg* message = pageManager_->allocate(length, page)) return message;
+  if (VykMsg* message = pageManager_->put(page, 0, data.data(), length)) return message;
+  FynPackedBuffer key(writtenKey_);
+  qoPackPutU32(qoPackPutU32(qoPackPutU32(key, majorVersion), minorVersion), length);
+  qoPackPutPageId(key, page);
+  if (VykMsg* message =
+          pageManager_->setKey(storedName, writtenKey_.data(), std::uint32_t{std::tuple_size_v<StoredKey>}))
+    return message;
+  if (hasOld) {
+    if (VykMsg* message = pageManager_->deallocate(StoredValue(old).page)) VykReportTrouble(message);
+  }
+  return nullptr;
+}
+
+VykMsg* FynSchema_Db::beginTransaction(FynMode mode) {
+  transactionMode_ = mode;
+  return reloadIfChanged();
+}
+
+// Takes over a schema that another process has committed since this one was read.
+VykMsg* FynSchema_Db::reloadIfChanged() {
+  if (!pageManager_ || oldRecord_ || loadMode_ == notLoaded) return nullptr;
+  StoredKey key{};
+  auto length = static_cast<std::uint32_t>(key.size());
+  if (VykMsg* message = pageManager_->getKey(storedName, key.data(), length)) return message;
+  if (key == seenKey_) return nullptr;
+  if (VykMsg* message = readPage(key)) return message;
+  if (VykMsg* message = combine({})) return message;
+  return canonizer_ ? checkDbFields(*canonizer_) : nullptr;
+}
+
+void FynSchema_Db::snapshot() {
+  if (changed_) return;
+  snapshot_ = root().deepCopy(true);
+  changed_ = true;
+}
+
+VykMsg* FynSchema_Db::commit() {
+  if (transactionMode_ != fynWrite || !(changed_ || fieldsPending_)) return nullptr;
+  VykMsg* cause = oldRecord_ ? oldRecord_->write(root()) : write();
+  return cause ? VykError(cause, SCHEMA_TRCOMMIT_NOT) : nullptr;
+}
+
+void FynSchema_Db::endTransaction() {
+  if (transactionMode_ == fynWrite) {
+    fieldsPending_ = false;
+    if (writtenKey_ != StoredKey()) seenKey_ = writtenKey_;
+  }
+  writtenKey_ = {};
+  changed_ = false;
+  transactionMode_ = fynNoMode;
+}
+
+void FynSchema_Db::abort() {
+  if (changed_) {
+    root() = snapshot_;
+    fields_ = root().lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
+  }
+  writtenKey_ = {};
+  changed_ = false;
+  transactionMode_ = fynNoMode;
+}
+
+void FynSchema_Db::resetTransaction() {
+  loadMode_ = notLoaded;
+  transactionMode_ = fynNoMode;
+  changed_ = fieldsPending_ = false;
+}
+
+VykMsg* FynSchema_Db::checkTransactionMode(FynMode mode) const {
+  const FynMode running = pageManager_->transactionMode();
+  const bool consistent = mode == fynNoMode || mode == running || (running == fynWrite && mode == fynRead);
+  return consistent ? nullptr
+                    : VykError(SCHEMA_TRANS_MODES_INCONSISTENT, std::uint32_t{mode}, std::uint32_t{running});
+}

@@ -1,0 +1,104 @@
+// FynSchema_Db: the settings of one database, over those of its client's environment.
+//
+// They come from what is stored in the database's main file, from the definition file beside it and, at a
+// creation, from the application. The stored ones win where the definition file does not insist; field lists,
+// hit list, thesaurus and hidden labels are never stored. The file holds, under the key "FynSchema_Db" and a
+// zero byte, 21 bytes:
+//
+//   0   u32 5, u32 0      version
+//   8   u32               length of the data
+//   12  page id           the page that holds them: the settings in the stored form of schema elements
+//
+// The schema takes part in the database's transactions: `snapshot` before a change, `commit` in the first
+// phase, `endTransaction` when the files are committed, or `abort`. Another process may commit a schema
+// between two transactions; the next `beginTransaction` takes it over.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+#include "platform/vyksearchpath.h"
+#include "schema/fynschema.h"
+#include "storage/fynpagemanager.h"
+
+class FynOldSchemaRecord;
+
+// Gives names the form in which they are compared. The database's language system does it.
+class FynNameCanonizer {
+ public:
+  virtual VykString canonicalName(const VykString& name) = 0;
+
+ protected:
+  ~FynNameCanonizer() = default;
+};
+
+class FYN_EXPORT FynSchema_Db : public FynSchema {
+ public:
+  static constexpr std::size_t mostFields = 255;
+
+  // Without a page manager only the definition file is read.
+  FynSchema_Db(const VykSearchPath& searchPath, const VykString& definitionFileName,
+               FynEnvironmentSchema* parent, FynPageManager* pageManager);
+
+  enum LoadMode { openReadOnly = 0, openReadWrite = 1, creation = 2, notLoaded = 3 };
+  // `extra` is what the application gives at a creation.
+  VykMsg* load(const FynSchemaElt& extra, LoadMode mode);
+  // Settles the numbers of the fields and turns field lists into numbers. The canonizer must live as long as
+  // the schema is used. At a creation this stores the schema.
+  VykMsg* checkDbFields(FynNameCanonizer& canonizer);
+
+  // One element for each field, in the order of their numbers, which never change. An element is the
+  // canonical name and carries the field's attributes as properties.
+  const FynSchemaElt& fields() const { return fields_; }
+  // Whether the database keeps its schema in the layout of earlier versions.
+  bool isOldStyle() const { return oldRecord_ != nullptr; }
+
+  VykMsg* beginTransaction(FynMode mode);
+  void snapshot();
+  VykMsg* commit();
+  void endTransaction();
+  void abort();
+  void resetTransaction();
+  VykMsg* checkTransactionMode(FynMode mode) const;
+
+ protected:
+  ~FynSchema_Db() override;
+
+ private:
+  using StoredKey = std::array<unsigned char, 21>;
+
+  VykMsg* readDefFile(LoadMode mode);
+  VykMsg* parseDefFile(const VykString& name, LoadMode mode);
+  VykMsg* combine(const FynSchemaElt& extra);
+  VykMsg* read();
+  VykMsg* readPage(const StoredKey& key);
+  VykMsg* write();
+  VykMsg* reloadIfChanged();
+
+  VykMsg* canonizeFieldName(FynSchemaElt& name, bool checkLength) const;
+  VykMsg* canonizeNewFields();
+  VykMsg* matchListedFields(FynSchemaElt& listed) const;
+  void adoptListedFields(const FynSchemaElt& listed);
+  void resolveFieldLists();
+  VykMsg* resolveFieldList(FynSchemaElt& pending, FynSchemaElt& resolved, const FynSchemaElt& entry) const;
+
+  VykSearchPath searchPath_;
+  VykString definitionFileName_;
+  FynPageManager* pageManager_;
+  FynNameCanonizer* canonizer_ = nullptr;
+  std::unique_ptr<FynOldSchemaRecord> oldRecord_;
+
+  FynSchemaElt fields_;
+  FynSchemaElt persistent_;  // from the environment
+  FynSchemaElt stored_;
+  FynSchemaElt definition_;
+  FynSchemaElt snapshot_;
+
+  LoadMode loadMode_ = notLoaded;
+  FynMode transactionMode_ = fynNoMode;
+  bool changed_ = false;        // a snapshot has been taken in this transaction
+  bool fieldsPending_ = false;  // fields were added at the open and wait to be stored
+  StoredKey seenKey_{};         // the stored key that `root` stands for
+  StoredKey writtenKey_{};      // the one that this transaction wrote
+};

@@ -1,0 +1,325 @@
+#include "schema/fynschemadb.h"
+
+#include <gtest/gtest.h>
+#include <memory>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/fynresourcedictionary.h"
+#include "platform/testing/temporarydirectory.h"
+#include "resources/iss.h"
+#include "schema/fynfieldnames.h"
+#include "schema/fynsystemschema.h"
+
+namespace {
+
+using namespace std::string_literals;
+
+// Folds case, as the language systems do.
+class UpperCase final : public FynNameCanonizer {
+ public:
+  VykString canonicalName(const VykString& name) override {
+    std::string text(name.view());
+    for (char& c : text) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+    return VykString(text);
+  }
+};
+
+class FynSchemaDbTest : public testing::Test {
+ protected:
+  FynSchemaDbTest() {
+    directory_.write("defaults.fyn", "\n");
+    system_ = VykPointer<FynSystemSchema>(new FynSystemSchema(VykString(directory_.path()), "defaults.fyn"));
+    environment_ = VykPointer<FynEnvironmentSchema>(new FynEnvironmentSchema(system_.get()));
+    FynPageManagerLayout layout;
+    layout.pageSets = {64, 256, 1024, 4096, 16384, 65536};
+    files_ = std::make_unique<FynPageManager>(VykString(directory_.path("main.db")), layout, 64);
+    EXPECT_EQ(files_->ctError(), nullptr);
+  }
+
+  void define(const std::string& text) { directory_.write("db.def", text); }
+
+  VykPointer<FynSchema_Db> make(FynPageManager* files) {
+    return VykPointer<FynSchema_Db>(
+        new FynSchema_Db(VykSearchPath(VykString(directory_.path())), "db.def", environment_.get(), files));
+  }
+
+  // A transaction around the change, as the database runs it.
+  template <typename Change>
+  void commit(FynPageManager& files, FynSchema_Db& schema, Change&& change) {
+    ASSERT_EQ(files.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(schema.beginTransaction(fynWrite), nullptr);
+    change();
+    ASSERT_EQ(schema.commit(), nullptr);
+    ASSERT_EQ(files.readyCommit(), nullptr);
+    ASSERT_EQ(files.commit(), nullptr);
+    schema.endTransaction();
+  }
+
+  void create(const std::string& definition, const FynSchemaElt& extra = {}) {
+    define(definition);
+    ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
+    const auto schema = make(files_.get());
+    ASSERT_EQ(schema->load(extra, FynSchema_Db::creation), nullptr);
+    ASSERT_EQ(schema->checkDbFields(upper_), nullptr);
+    ASSERT_EQ(files_->readyCommit(), nullptr);
+    ASSERT_EQ(files_->commit(), nullptr);
+  }
+
+  VykPointer<FynSchema_Db> open(FynSchema_Db::LoadMode mode = FynSchema_Db::openReadWrite) {
+    auto schema = make(files_.get());
+    EXPECT_EQ(schema->load({}, mode), nullptr);
+    EXPECT_EQ(schema->checkDbFields(upper_), nullptr);
+    return schema;
+  }
+
+  static std::string names(const FynSchema_Db& schema) {
+    std::string text;
+    for (const FynSchemaElt& field : FynSchemaEltIterator(schema.fields())) {
+      text.append(field.string().view()).append(" ");
+    }
+    return text;
+  }
+
+  TemporaryDirectory directory_;
+  VykPointer<FynSystemSchema> system_;
+  VykPointer<FynEnvironmentSchema> environment_;
+  std::unique_ptr<FynPageManager> files_;
+  UpperCase upper_;
+};
+
+TEST_F(FynSchemaDbTest, StoresItsSettingsButForFour) {
+  FynSchemaElt extra;
+  extra.set("IndexSize", 2);
+  create("title (DST)\nbody (S)\nSTEMMING = Y\nHIDE_FIELDS = Y\nFieldList = short title, body\n", extra);
+
+  std::array<unsigned char, 21> key{};
+  std::uint32_t length = key.size();
+  ASSERT_EQ(files_->getKey(std::string_view("FynSchema_Db", 13), key.data(), length), nullptr);
+  EXPECT_EQ(std::string(key.begin(), key.begin() + 8), std::string("\0\0\0\5\0\0\0\0", 8));
+
+  define("");
+  const auto schema = open();
+  EXPECT_TRUE(schema->isIndexStemming());
+  EXPECT_EQ(schema->indexSize(), 2);
+  EXPECT_FALSE(schema->isHideFieldLabels()) << "comes from the definition file at every open";
+  EXPECT_TRUE(schema->value(SCHEMA_KEY_FieldList).isNil());
+  EXPECT_EQ(names(*schema), "TITLE BODY ");
+}
+
+TEST_F(FynSchemaDbTest, DefinitionFileFillsInAndNeverMovesAField) {
+  create("title (D)\nbody (N)\nSTEMMING = Y\n");
+  const struct {
+    const char *definition, *fields;
+    bool titleSearched;
+  } cases[] = {
+      {"title (S)\nbody (S)\nnotes (S)\nSTEMMING = N\n", "TITLE BODY NOTES ", true},
+      {"body (S)\ntitle (S)\n", "TITLE BODY ", false},
+      {"title (S)\n", "TITLE BODY ", false},
+      {"title (S)\nbody (S)\ntitle (S)\n", "TITLE BODY ", false},
+  };
+  for (const auto& c : cases) {
+    define(c.definition);
+    const auto schema = open();
+    EXPECT_EQ(names(*schema), c.fields) << c.definition;
+    EXPECT_TRUE(schema->isIndexStemming()) << "what is stored wins";
+    const auto searched = [&](std::size_t i) {
+      return !schema->fields().at(i).getProperty("search").isEmpty();
+    };
+    EXPECT_EQ(searched(1), c.titleSearched) << c.definition;
+    EXPECT_FALSE(searched(2)) << "a field that is not indexed cannot be searched";
+  }
+  define("title ()\nbody ()\nnotes ()\n");
+  EXPECT_EQ(names(*open(FynSchema_Db::openReadOnly)), "TITLE BODY ");
+}
+
+TEST_F(FynSchemaDbTest, AddedFieldsWaitForTheNextCommitEvenAfterAnAbort) {
+  create("title (D)\n");
+  define("title (D)\nnotes (D)\n");
+  const auto schema = open();
+  ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
+  ASSERT_EQ(schema->beginTransaction(fynWrite), nullptr);
+  schema->snapshot();
+  ASSERT_EQ(schema->setValue("color", "blue"), nullptr);
+  ASSERT_EQ(schema->commit(), nullptr);
+  schema->abort();
+  ASSERT_EQ(files_->abort(), nullptr);
+  EXPECT_TRUE(schema->value("color").isNil());
+  EXPECT_EQ(names(*schema), "TITLE NOTES ");
+
+  commit(*files_, *schema, [] {});
+  define("");
+  EXPECT_EQ(names(*open()), "TITLE NOTES ");
+}
+
+// Each commit moves the schema to a new page and frees the old one: the file must not grow, and another user
+// of the file must follow, in this process or another.
+TEST_F(FynSchemaDbTest, FollowsWhatOthersCommit) {
+  create("title (D)\n");
+  const auto mine = open();
+  const pid_t other = ::fork();
+  if (other == 0) {
+    FynPageManager files(VykString(directory_.path("main.db")), fynWrite, 64);
+    const auto theirs = make(&files);
+    bool good =
+        !files.ctError() && !theirs->load({}, FynSchema_Db::openReadWrite) && !theirs->checkDbFields(upper_);
+    for (int i = 1; good && i <= 50; ++i) {
+      commit(files, *theirs, [&] {
+        theirs->snapshot();
+        theirs->setValue("count", i);
+      });
+      good = !HasFailure();
+    }
+    ::_exit(good ? 0 : 1);
+  }
+  int status = 0;
+  ASSERT_EQ(::waitpid(other, &status, 0), other);
+  ASSERT_EQ(status, 0);
+
+  const VykFileOffset before = files_->length();
+  for (int i = 0; i < 50; ++i) {
+    commit(*files_, *mine, [&] {
+      EXPECT_EQ(mine->value("count").number(), 50);
+      mine->snapshot();
+      mine->setValue("mine", i);
+    });
+  }
+  EXPECT_EQ(open()->value("count").number(), 50);
+  EXPECT_LT((files_->length() - before).value(), 30000);
+}
+
+TEST_F(FynSchemaDbTest, CreationFailsOnABadDefinition) {
+  const struct {
+    std::string definition;
+    std::int32_t code;
+  } cases[] = {
+      {"", SCHEMA_DB_NODBFIELDS},
+      {"title (D)\nTITLE (D)\n", SCHEMA_DB_FIELD_REDEF},
+      {std::string(30, 'a') + " (D)\n", SCHEMA_DB_FIELD_TOOLONG},
+      {"title (DX)\n", SCHEMA_DBSCHEMA_FILE_FAIL_LOAD},
+      {"title (SN)\n", SCHEMA_DBSCHEMA_FILE_FAIL_LOAD},
+      {"title (D)\nSTEMMING = yes\n", SCHEMA_DBSCHEMA_FILE_FAIL_LOAD},
+      {"title (D)\nSTEMMING = Y\nSTEMMING = N\n", SCHEMA_DBSCHEMA_FILE_FAIL_LOAD},
+      {"title (D)\nTokenizer = a b c d\n", SCHEMA_DBSCHEMA_FILE_FAIL_LOAD},
+  };
+  for (const auto& c : cases) {
+    define(c.definition);
+    ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
+    const auto schema = make(files_.get());
+    VykMsg* message = schema->load({}, FynSchema_Db::creation);
+    if (!message) message = schema->checkDbFields(upper_);
+    EXPECT_EQ(VykResultCode(message), c.code) << c.definition;
+    ASSERT_EQ(files_->abort(), nullptr);
+  }
+}
+
+TEST_F(FynSchemaDbTest, TakesEverySettingOfADefinitionFile) {
+  create(
+      "'title (D)'   # quoted\n"
+      "\"my field\" (S)\n"
+      "partition = p1 DIC STORAGE_KEYS\n"
+      "thesaurus = main thes.txt\n"
+      "HitList = file hits.txt\n"
+      "Tokenizer = german de \\\n latin1\n"
+      "Index_Size = tiny\n"
+      "INDEX_BLOCK_SIZE = 512\n"
+      "POSTMAX = 7\n"
+      "FieldList = all short, title\n"
+      "FieldList = short \"title\"\n"
+      "FieldList = loop loop\n"
+      "Nonsense = 1\n");
+  const auto schema = open();
+  EXPECT_EQ(names(*schema), "TITLE MY FIELD ");
+  EXPECT_EQ(schema->value(SCHEMA_KEY_Partition).at(1).getProperty(2).number(), 1);
+  EXPECT_EQ(schema->value(SCHEMA_KEY_Thesaurus).lookup("main").string(), "thes.txt");
+  EXPECT_EQ(schema->value(SCHEMA_KEY_HitList).at(1).number(), 3);
+  EXPECT_EQ(schema->value(SCHEMA_KEY_LanguageSystem).lookup("territory").string(), "de");
+  EXPECT_EQ(schema->indexSize(), 3);
+  EXPECT_EQ(schema->value(SCHEMA_KEY_DictBlockSize).number(), 512);
+  EXPECT_EQ(schema->postMax(), 7);
+  const FynSchemaElt lists = schema->value(SCHEMA_KEY_FieldList);
+  EXPECT_EQ(lists.lookup(FynSchemaElt::makeBytes("ALL")).count(), 2u) << "a list may name another";
+  EXPECT_EQ(lists.count(), 2u) << "but not itself";
+}
+
+TEST_F(FynSchemaDbTest, FindsFieldsByAnyFormOfTheirNames) {
+  create("title_long (S)\ntitle (D)\nbody_text (S)\n");
+  const auto schema = open();
+  const struct {
+    const char* name;
+    std::int32_t number;
+  } cases[] = {{"title", 2},     {"Title_L", 1}, {"TI", 1}, {"bodytext", 3},
+               {"body/text", 3}, {"x", -2},      {"", -2},  {"_", -2}};
+  for (const auto& c : cases) EXPECT_EQ(FynFieldIndex(*schema, c.name), c.number) << c.name;
+
+  std::int32_t numbers[2] = {};
+  EXPECT_EQ(FynParseFieldList(*schema, " ,body, nothing title  ti", numbers), 3);
+  EXPECT_EQ(numbers[0], 3);
+  EXPECT_EQ(numbers[1], 2);
+  std::string bits(4, '?');
+  ASSERT_TRUE(FynFieldBitmap(*schema, bits));
+  EXPECT_EQ(bits, "1101");
+}
+
+// A database of an earlier version: its record is read, and written back in the same layout.
+TEST_F(FynSchemaDbTest, KeepsTheLayoutOfOldDatabases) {
+  const std::string record =
+      "\0\0\0\1\0\0\0\1\0\0\0\x0A"
+      "dbv. 2.01\0\0\0\0\x0D"
+      "FynOld latin\0"
+      "\0\0\0\2\x19\0\0\0\6"
+      "TITLE\0\x00\0\0\0\5"
+      "BODY\0"
+      "\1\0"
+      "\0\0\0\0"
+      "\0\0\0\x5"
+      "TINY\0"s;
+  ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
+  FynPageId page;
+  ASSERT_EQ(files_->allocate(2000, page), nullptr);
+  ASSERT_EQ(files_->put(page, 0, record.data(), static_cast<std::uint32_t>(record.size())), nullptr);
+  std::array<unsigned char, 13> value{};
+  FynPackedBuffer buffer(value);
+  qoPackPutU32(qoPackPutPageId(buffer, page), static_cast<std::uint32_t>(record.size()));
+  ASSERT_EQ(files_->setKey(std::string_view("DB Schema File 1.1", 19), value.data(), 13), nullptr);
+  ASSERT_EQ(files_->readyCommit(), nullptr);
+  ASSERT_EQ(files_->commit(), nullptr);
+
+  for (int round = 0; round < 2; ++round) {
+    const auto schema = open();
+    EXPECT_TRUE(schema->isOldStyle());
+    EXPECT_EQ(names(*schema), "TITLE BODY ");
+    EXPECT_TRUE(schema->fields().at(2).getProperty("noIndex").number() == 1);
+    EXPECT_EQ(schema->value(SCHEMA_KEY_LanguageSystem).lookup("Tokenizer").string(), "FynOld");
+    EXPECT_EQ(schema->value(SCHEMA_KEY_LanguageSystem).lookup("Charset").string(), "latin");
+    EXPECT_TRUE(schema->isIndexStemming());
+    EXPECT_EQ(schema->indexSize(), 3);
+    commit(*files_, *schema, [&] { schema->snapshot(); });
+  }
+  std::uint32_t length = 0;
+  EXPECT_EQ(VykResultCode(files_->getKey(std::string_view("FynSchema_Db", 13), nullptr, length)),
+            ISS_PGMNGR_KEY_NOT_FOUND);
+}
+
+TEST_F(FynSchemaDbTest, RefusesAStoredSchemaThatIsDamaged) {
+  create("title (D)\n");
+  std::array<unsigned char, 21> good{};
+  std::uint32_t length = good.size();
+  ASSERT_EQ(files_->getKey(std::string_view("FynSchema_Db", 13), good.data(), length), nullptr);
+  const struct {
+    std::size_t at;
+    unsigned char byte;
+    std::int32_t code;
+  } cases[] = {{3, 4, SCHEMA_PGHD_VERMAJOR}, {8, 0x7F, SCHEMA_READ_NOT}, {17, 0xFF, SCHEMA_READ_NOT}};
+  for (const auto& c : cases) {
+    auto bad = good;
+    bad[c.at] = c.byte;
+    ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(files_->setKey(std::string_view("FynSchema_Db", 13), bad.data(), 21), nullptr);
+    EXPECT_EQ(VykResultCode(make(files_.get())->load({}, FynSchema_Db::openReadWrite)), c.code) << c.at;
+    ASSERT_EQ(files_->abort(), nullptr);
+  }
+}
+
+}  // namespace

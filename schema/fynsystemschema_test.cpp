@@ -1,0 +1,156 @@
+#include "schema/fynsystemschema.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+#include "platform/testing/temporarydirectory.h"
+#include "schema/fyncharmap.h"
+#include "schema/fyndeffile.h"
+
+namespace {
+
+class FynSystemSchemaTest : public testing::Test {
+ protected:
+  // Line n of the file is `lines[n]`; the others hold just their number.
+  VykMsg* load(const std::vector<std::pair<int, std::string>>& lines, int count = 301) {
+    std::string text;
+    for (int n = 0; n < count; ++n) {
+      text += std::to_string(n);
+      for (const auto& [number, line] : lines) {
+        if (number == n) text += " " + line;
+      }
+      text += "\n";
+    }
+    directory_.write("defaults.fyn", text);
+    schema_ = VykPointer<FynSystemSchema>(new FynSystemSchema(VykString(directory_.path()), "defaults.fyn"));
+    return schema_->load();
+  }
+
+  TemporaryDirectory directory_;
+  VykPointer<FynSystemSchema> schema_;
+};
+
+TEST_F(FynSystemSchemaTest, ServesLinesByNumberAndAsSettings) {
+  ASSERT_EQ(load({{8, "5000"},
+                  {10, "1024, 512"},
+                  {12, "The hits "},
+                  {65, "Y"},
+                  {104, "y"},
+                  {149, "NULL"},
+                  {81, "null"},
+                  {122, "many"},
+                  {181, "text (DS)"},
+                  {184, "short text"},
+                  {33, "english latin1"}}),
+            nullptr);
+  EXPECT_EQ(schema_->string(12), "The hits ") << "blanks at the end belong to a text";
+  EXPECT_EQ(schema_->string(500), "");
+  EXPECT_EQ(FynGetSystemSchema(), schema_.get());
+
+  EXPECT_EQ(schema_->value(SCHEMA_KEY_DbCacheBytes).number(), 5000);
+  EXPECT_EQ(schema_->value(SCHEMA_KEY_StdRecBackReadBytes).at(2).number(), 512);
+  EXPECT_EQ(schema_->value(SCHEMA_KEY_FileLock).number(), 1);
+  EXPECT_TRUE(schema_->isIndexStemming());
+  EXPECT_TRUE(schema_->value(SCHEMA_KEY_StopWordFile).isNil()) << "the null marker stands for nothing";
+  EXPECT_TRUE(schema_->value(SCHEMA_KEY_ChunkSizeDCache).isNil()) << "what is no number is left out";
+  EXPECT_EQ(schema_->value(SCHEMA_KEY_DbFields).at(1).string(), "text");
+  EXPECT_EQ(schema_->value(SCHEMA_KEY_LanguageSystem).lookup("language").string(), "english");
+}
+
+TEST_F(FynSystemSchemaTest, KeepsLimitsAndTheDefaultOperator) {
+  const struct {
+    const char *operatorWord, *postMax;
+    std::int32_t expectedOperator, expectedPostMax;
+  } cases[] = {{"AND", "", 0, 1000},
+               {"adj", "999", 2, 1000},
+               {"near", "1000000", 3, 1000000},
+               {"what", "2000000", 1, 1000000}};
+  for (const auto& c : cases) {
+    ASSERT_EQ(
+        load({{3, c.operatorWord}, {53, "or"}, {54, "and"}, {56, "adj"}, {234, "near"}, {272, c.postMax}}),
+        nullptr);
+    EXPECT_EQ(schema_->defSearchOp(), c.expectedOperator) << c.operatorWord;
+    EXPECT_EQ(schema_->postMax(), c.expectedPostMax) << c.postMax;
+    schema_ = {};
+  }
+  EXPECT_EQ(FynGetSystemSchema(), nullptr);
+}
+
+TEST_F(FynSystemSchemaTest, RefusesAFileThatIsMissingOrTooLong) {
+  VykMsg* message = load({}, 302);
+  ASSERT_EQ(VykResultCode(message), SCHEMA_SYSSCHEMA_LOAD_FAILED);
+  EXPECT_EQ(VykResultCode(message->previous()), SCHEMA_SYSSCHEMA_STRINGID_INVALID);
+  schema_ = VykPointer<FynSystemSchema>(new FynSystemSchema(VykString(directory_.path()), "other.fyn"));
+  message = schema_->load();
+  ASSERT_NE(message, nullptr);
+  EXPECT_EQ(VykResultCode(message->previous()), SCHEMA_SYSSCHEMA_FILE_NOTFOUND);
+}
+
+TEST_F(FynSystemSchemaTest, LayersFallBackAndHandOnWhatIsPersistent) {
+  ASSERT_EQ(load({{104, "Y"}, {8, "5000"}}), nullptr);
+  const VykPointer<FynEnvironmentSchema> environment(new FynEnvironmentSchema(schema_.get()));
+  EXPECT_TRUE(environment->isIndexStemming());
+  EXPECT_EQ(environment->persistentEntries().count(), 1u) << "line 8 is for the system alone";
+
+  FynSchemaElt change;
+  change.set("indexstemming", 0, FynSchemaElt::preference | FynSchemaElt::persistent | FynSchemaElt::user);
+  ASSERT_EQ(environment->overlay(change), nullptr);
+  EXPECT_FALSE(environment->isIndexStemming());
+  EXPECT_EQ(environment->persistentEntries().lookup("IndexStemming").number(1), 0);
+  EXPECT_TRUE(schema_->isIndexStemming());
+  ASSERT_EQ(environment->setValue("IndexStemming", {}), nullptr);
+  EXPECT_TRUE(environment->isIndexStemming()) << "the layer above shows again";
+}
+
+// The file that the library is installed with: every line stands where it says, and every setting is taken.
+TEST(DefaultsFile, HoldsEveryLineThatTheEngineReads) {
+  const VykPointer<FynSystemSchema> schema(new FynSystemSchema(FYN_RESOURCES, "defaults.fyn"));
+  ASSERT_EQ(schema->load(), nullptr);
+  EXPECT_EQ(schema->value(SCHEMA_KEY_SchemaVersion).string(), "24.00.309");
+  EXPECT_EQ(schema->defSearchOp(), 0);
+
+  FynTextLines file;
+  ASSERT_EQ(file.read(FYN_RESOURCES "/defaults.fyn"), nullptr);
+  int number = 0;
+  std::string_view line;
+  for (bool ended = false; file.next(line, ended); ++number) {
+    char start[8];
+    std::snprintf(start, sizeof start, "%03d", number);
+    EXPECT_TRUE(line == start || line.starts_with(std::string(start) + " ")) << line;
+    EXPECT_FALSE(line.ends_with(' ') || line.ends_with('\\')) << line;
+  }
+  EXPECT_EQ(number, 301);
+
+  // Without these the library does not start, or a database cannot be made.
+  for (const std::int32_t key :
+       {SCHEMA_KEY_DbCacheBytes, SCHEMA_KEY_FileExtendKB, SCHEMA_KEY_ChunkSizeDynArray,
+        SCHEMA_KEY_ChunkSizeDCache, SCHEMA_KEY_ChunkSizeNameVal, SCHEMA_KEY_ChunkSizeQHist,
+        SCHEMA_KEY_ChunkSizeDomains, SCHEMA_KEY_ChunkSizeDbList, SCHEMA_KEY_PgMngrAlignSize,
+        SCHEMA_KEY_FileInitKB, SCHEMA_KEY_QueryMemMax, SCHEMA_KEY_SegFileSize, SCHEMA_KEY_IndexMemMax,
+        SCHEMA_KEY_MaxSmallPost, SCHEMA_KEY_MaxMediumPost, SCHEMA_KEY_SortHitsBlocks}) {
+    EXPECT_GT(schema->value(key).number(), 0) << FynSchemaKeyName(key).view();
+  }
+  EXPECT_GE(schema->value(SCHEMA_KEY_MergeArityCreate).number(), 2);
+  EXPECT_GE(schema->value(SCHEMA_KEY_MergeArityAppend).number(), 3);
+  const std::int32_t alignment = schema->value(SCHEMA_KEY_PgMngrAlignSize).number();
+  for (const std::int32_t key :
+       {SCHEMA_KEY_PgMngrPageSizes, SCHEMA_KEY_PageSetsLoc, SCHEMA_KEY_PageSetsDic}) {
+    const FynSchemaElt sizes = schema->value(key);
+    EXPECT_LE(sizes.count(), 50u);
+    ASSERT_GT(sizes.count(), 0u);
+    for (const FynSchemaElt& size : FynSchemaEltIterator(sizes)) {
+      EXPECT_TRUE(size.number() % alignment == 0 || alignment % size.number() == 0) << size.number();
+    }
+  }
+  for (const std::int32_t key :
+       {SCHEMA_KEY_TempFileQuery, SCHEMA_KEY_TempFileOverflow, SCHEMA_KEY_TempFileSortHits}) {
+    EXPECT_TRUE(schema->value(key).string().view().ends_with("XXXXXX"));
+  }
+
+  ASSERT_EQ(FynInitCharMap(), 1);
+  EXPECT_EQ(FynCharMap::fold(0xE9), 0xC9) << "a letter with an accent";
+  EXPECT_TRUE(FynCharMap::isLetter(0xDF));
+  EXPECT_FALSE(FynCharMap::isLetter(0xD7) || FynCharMap::isLetter(0xF7)) << "signs are no letters";
+}
+
+}  // namespace
