@@ -1,0 +1,83 @@
+// FynToken: a piece of scanned text, a word or the delimiters between two words. FynTokenList: the words of a scan.
+//
+// Both are made to be used again: a token that is reset keeps the room for its text, and a list keeps the tokens that
+// dropped out of it behind its count. So scanning one buffer after another allocates nothing.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "platform/export.h"
+#include "platform/fyntextbuffer.h"
+
+class FynLanguageSystem;
+
+class FYN_EXPORT FynToken {
+ public:
+  enum Flag : std::uint16_t {
+    indexTerm = 1,        // a word to be indexed and searched
+    maybeTruncated = 2,   // ran into the end of the text and may go on in the next one
+    stopWord = 4,
+    delimiters = 8,
+    number = 16,          // an unsigned decimal number
+    stemmed = 64,
+  };
+
+  FynToken() = default;
+
+  // The language system that made the token; it must outlive the token.
+  FynLanguageSystem* owner() const { return owner_; }
+  FynTextBuffer& text() { return text_; }
+  const FynTextBuffer& text() const { return text_; }
+  std::string_view view() const { return {text_.data(), static_cast<std::size_t>(text_.length())}; }
+  // What the token covered in the text that was scanned.
+  std::uint32_t sourcePosition() const { return sourcePosition_; }
+  std::uint32_t sourceLength() const { return sourceLength_; }
+  void setSource(std::uint32_t position, std::uint32_t length) {
+    sourcePosition_ = position;
+    sourceLength_ = length;
+  }
+
+  bool is(Flag flag) const { return (flags_ & flag) != 0; }
+  void set(Flag flag, bool on) { flags_ = static_cast<std::uint16_t>(on ? flags_ | flag : flags_ & ~flag); }
+
+  // An empty token of that language system.
+  void reset(FynLanguageSystem* owner);
+  // False when there is no memory; the old text stays.
+  bool setText(std::string_view text);
+
+ private:
+  FynLanguageSystem* owner_ = nullptr;
+  FynTextBuffer text_{0, 0x7fffffff};
+  std::uint32_t sourcePosition_ = 0, sourceLength_ = 0;
+  std::uint16_t flags_ = 0;
+};
+
+class FYN_EXPORT FynTokenList {
+ public:
+  explicit FynTokenList(std::size_t capacity = 0) : tokens_(capacity) {}
+
+  std::size_t count() const { return count_; }
+  std::size_t capacity() const { return tokens_.size(); }
+  bool isFull() const { return count_ == tokens_.size(); }
+  FynToken& operator[](std::size_t index) { return tokens_[index]; }
+  const FynToken& operator[](std::size_t index) const { return tokens_[index]; }
+
+  // Empties the list; the tokens stay for the next scan.
+  void rewind() { count_ = 0; }
+  // Room for that many tokens, the old ones kept.
+  void grow(std::size_t capacity);
+  // The next token, to be filled; the list grows when it is full.
+  FynToken& next();
+  // Puts the parts in the place of one token.
+  void replaceAt(std::size_t index, const FynTokenList& parts);
+  void remove(std::size_t index);
+  // The first token with this text, or `count`.
+  std::size_t find(std::string_view text) const;
+
+ private:
+  std::vector<FynToken> tokens_;
+  std::size_t count_ = 0;
+};
