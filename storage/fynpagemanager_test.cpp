@@ -54,14 +54,340 @@ class PageManager : public testing::Test {
   SimulatedDisk disk;
 };
 
-TEST_F(PageManager, Smoke) {
-  auto file = make({.pageSets = {512, 1024, 4096}, .alignment = 512});
+std::string u32(std::uint32_t value) {
+  std::string bytes(4, '\0');
+  for (char& byte : bytes) byte = static_cast<char>(value >> 24), value <<= 8;
+  return bytes;
+}
+std::string offset5(std::uint32_t value) {
+  return '\0' + u32(value);
+}
+std::string pageId(std::uint32_t offset, std::uint32_t size) {
+  return offset5(offset) + u32(size);
+}
+std::string padded(std::string bytes, std::size_t size) {
+  bytes.resize(size);
+  return bytes;
+}
+
+// A file after its first transaction, which set one named record, byte for byte.
+TEST_F(PageManager, StoresPagesInThisForm) {
+  auto file = make({.pageSets = {1024, 512}, .freeTableCapacity = 22});
+  EXPECT_EQ(disk[name].size(), 315 + 329u);
   ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
-  const FynPageId page = put(*file, "hello");
-  EXPECT_EQ(codes(file->setKey("root"s, "12345", 5)), Codes());
+  EXPECT_EQ(codes(file->setKey("a\0"s, "123456789", 9)), Codes());
   commit(*file);
-  EXPECT_EQ(get(*file, page, 5), "hello");
-  EXPECT_EQ(accountForPages(disk[name], {page}), "");
+
+  const std::string& stored = disk[name];
+  ASSERT_EQ(stored.size(), 3387u);
+  const std::string created = stored.substr(64, 4), committed = stored.substr(68, 4);
+  EXPECT_GT(committed, created);
+  const std::string header = u32(315) + padded("VYK Storage Manager V2.0", 60) + created + committed +
+                             u32(0) + u32(22) + u32(512) + u32(0) + offset5(0) + pageId(827, 512) + u32(329) +
+                             pageId(0, 0) + std::string(200, '\0');
+  EXPECT_EQ(stored.substr(0, 315), header);
+  const std::string interop = std::string(256, '\0') + committed + u32(1) + u32(2 * 512) + u32(1) +
+                              pageId(1339, 512) + u32(0) + offset5(0) + offset5(3387) + pageId(1851, 512) +
+                              pageId(0, 0) + u32(0) + u32(2) + u32(512) + u32(1024);
+  EXPECT_EQ(stored.substr(827, 329), interop);
+  EXPECT_EQ(stored.substr(1339, 23), u32(23) + u32(2) + u32(9) + "a\0"s + "123456789");
+  EXPECT_EQ(stored.substr(1851, 28), offset5(2363) + offset5(2363) + u32(2) + std::string(14, '\0'));
+  EXPECT_EQ(stored.substr(2363, 512), padded(u32(2) + offset5(0) + offset5(315) + offset5(2875), 512));
+}
+
+TEST_F(PageManager, PlacesHeadersOnTheAlignment) {
+  const struct {
+    FynPageManagerLayout layout;
+    std::uint32_t headerLength, tablePage, interopPage;
+    std::size_t fileSize;
+  } cases[] = {
+      {{.pageSets = {64, 128, 256, 512}}, 315, 128, 512, 315 + 337},
+      {{.pageSets = {512, 1024, 4096}, .alignment = 4096, .initialKB = 64}, 4096, 4096, 4096, 65536},
+      // No page set is as large as the alignment: the next one that holds a block.
+      {{.pageSets = {512, 1024, 8192}, .alignment = 4096}, 4096, 8192, 8192, 4096 + 333},
+      {{.pageSets = {}, .alignment = 512}, 512, 512, 512, 512 + 321},
+      {{}, 315, 0, 321, 315 + 321},
+  };
+  for (const auto& [layout, headerLength, tablePage, interopPage, fileSize] : cases) {
+    SCOPED_TRACE(fileSize);
+    disk.replaceFiles({});
+    make(layout);
+    const std::string& stored = disk[name];
+    EXPECT_EQ(stored.size(), fileSize);
+    EXPECT_EQ(stored.substr(0, 4), u32(headerLength));
+    EXPECT_EQ(stored.substr(80, 4), u32(tablePage));
+    EXPECT_EQ(stored.substr(93, 9), pageId(headerLength, interopPage));
+    auto file = open();
+    ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+    commit(*file);
+    EXPECT_GE(disk[name].size(), file->length().magnitude());
+  }
+}
+
+TEST_F(PageManager, RefusesLayoutsThatCannotWork) {
+  const struct {
+    FynPageManagerLayout layout;
+    Codes failure;
+  } cases[] = {
+      {{.pageSets = {512, 3072}, .alignment = 4096}, {ISS_PGMNGR_INVALID_PAGESET}},
+      {{.pageSets = {0, 512}}, {ISS_PGMNGR_INVALID_PAGESET}},
+      {{.pageSets = {512, 1024}, .alignment = 4096}, {ISS_PGMNGR_NOT_IN_PAGESET}},
+      {{.pageSets = {64, 128}}, {ISS_PGMNGR_NOT_IN_PAGESET}},
+      {{.pageSets = {3000}, .alignment = 3000}, {ISS_INVALID_PAGE_SIZE}},
+      {{.pageSets = {65536}, .alignment = 65536}, {ISS_INVALID_PAGE_SIZE}},
+  };
+  for (const auto& [layout, failure] : cases) {
+    EXPECT_EQ(codes(FynPageManager(name, layout, 0).ctError()), failure);
+    EXPECT_NE(disk.exists(name), nullptr);
+  }
+  disk[name] = "precious";
+  EXPECT_EQ(codes(FynPageManager(name, FynPageManagerLayout(), 0).ctError()), Codes{ISS_PGMNGR_FILE_EXISTS});
+  EXPECT_EQ(disk[name], "precious");
+  EXPECT_EQ(codes(FynPageManager(name, fynRead, 0).ctError()),
+            (Codes{ISS_PGMNGR_READ_HEADER_FAILURE, ISS_PGMNGR_FILE_READ_FAILURE, VYK_EOF}));
+  disk[name] = padded(u32(315) + "VYK Storage Manager V2.1", 1000);
+  EXPECT_EQ(codes(FynPageManager(name, fynRead, 0).ctError()),
+            (Codes{ISS_PGMNGR_READ_HEADER_FAILURE, ISS_PGMNGR_VERSION_MISMATCH}));
+}
+
+TEST_F(PageManager, GivesTheSmallestPageThatHoldsARequest) {
+  auto file = make({.pageSets = {512, 1024, 4096}, .alignment = 4096});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  for (const auto& [size, given] : {std::pair(0u, 512u), {512, 512}, {513, 1024}, {4096, 4096}}) {
+    FynPageId page;
+    std::uint32_t expected = 0;
+    EXPECT_EQ(codes(file->allocate(size, page)), Codes());
+    EXPECT_EQ(codes(file->pageSetSize(size, expected)), Codes());
+    EXPECT_EQ(page.size, given);
+    EXPECT_EQ(expected, given);
+  }
+  FynPageId page;
+  EXPECT_EQ(codes(file->allocate(4097, page)), Codes{ISS_PGMNGR_NOT_IN_PAGESET});
+  EXPECT_TRUE(page.isNull());
+}
+
+TEST_F(PageManager, CutsSmallPagesFromOneBlock) {
+  auto file = make({.pageSets = {512, 1024, 4096}, .alignment = 4096});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  const VykFileOffset end = file->length();  // the header page took a block
+  const std::uint32_t free = file->freeBytes();
+  const FynPageId first = put(*file, std::string(1024, 'a')), second = put(*file, std::string(512, 'b'));
+  EXPECT_EQ(file->length(), end);
+  EXPECT_EQ(second.offset, first.end());
+  EXPECT_EQ(file->freeBytes(), free - 1536);
+}
+
+TEST_F(PageManager, GivesAPageOfTheCommittedStateOnlyAfterTheNextCommit) {
+  auto file = make({.pageSets = {512, 4096}});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  const FynPageId old = put(*file, std::string(4096, 'a'));
+  FynPageId again;
+  EXPECT_EQ(codes(file->deallocate(old)), Codes());
+  EXPECT_EQ(codes(file->allocate(4096, again)), Codes());
+  EXPECT_EQ(again, old);  // nobody else has seen it
+  commit(*file);
+
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(codes(file->deallocate(old)), Codes());
+  EXPECT_EQ(codes(file->allocate(4096, again)), Codes());
+  EXPECT_NE(again, old);
+  commit(*file);
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(codes(file->allocate(4096, again)), Codes());
+  EXPECT_EQ(again, old);
+}
+
+TEST_F(PageManager, RefusesAccessOutsideAPageAndOutsideTransactions) {
+  auto file = make({.pageSets = {512, 4096}, .alignment = 4096});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  const FynPageId page = put(*file, std::string(512, 'a'));
+  put(*file, std::string(4096, 'b'));
+  char bytes[1024];
+  const FynPageId header{100, 512}, beyond{file->length(), 512},
+      across{(page.offset >> 12 << 12) + 4000, 512};
+  EXPECT_EQ(codes(file->get(page, 511, bytes, 1)), Codes());
+  EXPECT_EQ(codes(file->get(page, 512, bytes, 0)), Codes());
+  EXPECT_EQ(codes(file->get(page, 511, bytes, 2)), Codes{ISS_PGMNGR_EOP});
+  EXPECT_EQ(codes(file->put(page, 0xFFFFFFFF, bytes, 2)), Codes{ISS_PGMNGR_EOP});
+  for (const FynPageId& wrong : {header, beyond, FynPageId()}) {
+    EXPECT_EQ(codes(file->get(wrong, 0, bytes, 1)), Codes{ISS_PGMNGR_INVALID_PAGEID});
+    EXPECT_EQ(codes(file->put(wrong, 0, bytes, 1)), Codes{ISS_PGMNGR_INVALID_PAGEID});
+    EXPECT_EQ(codes(file->deallocate(wrong)), Codes{ISS_PGMNGR_INVALID_PAGEID});
+  }
+  EXPECT_EQ(codes(file->get(across, 0, bytes, 512)), (Codes{ISS_PGMNGR_READ_FAILURE, ISS_ENDOF_PAGE}));
+  commit(*file);
+
+  const Codes idle{ISS_PGMNGR_INVALID_TRANS_STATE};
+  FynPageId none;
+  EXPECT_EQ(codes(file->allocate(1, none)), idle);
+  EXPECT_EQ(codes(file->deallocate(page)), idle);
+  EXPECT_EQ(codes(file->put(page, 0, bytes, 1)), idle);
+  EXPECT_EQ(codes(file->setKey("key", bytes, 1)), idle);
+  EXPECT_EQ(get(*file, page, 1), "a");
+}
+
+TEST_F(PageManager, KeepsNamedRecords) {
+  auto file = make({.pageSets = {512, 1024}});
+  char data[8];
+  std::uint32_t length = sizeof data;
+  EXPECT_EQ(codes(file->getKey("a", data, length)), Codes{ISS_PGMNGR_NO_KEY});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(codes(file->setKey("ab", "1", 1)), Codes());
+  EXPECT_EQ(codes(file->setKey("a", "22", 2)), Codes());  // not a beginning of another key
+  EXPECT_EQ(codes(file->setKey("ab", "3", 1)), Codes());
+  EXPECT_EQ(codes(file->setKey("ab", "33", 2)), Codes{ISS_PGMNGR_INVALID_REQUEST});
+  EXPECT_EQ(codes(file->setKey("large", std::string(600, 'x').data(), 600)), Codes());  // moves the page
+  commit(*file);
+
+  file = open(fynRead);
+  EXPECT_EQ(codes(file->getKey("ab", data, length)), Codes());
+  EXPECT_EQ(std::string(data, length), "3");
+  EXPECT_EQ(codes(file->getKey("a", data, length)), Codes{ISS_PGMNGR_INVALID_REQUEST});  // no room
+  length = sizeof data;
+  EXPECT_EQ(codes(file->getKey("a", data, length)), Codes());
+  EXPECT_EQ(std::string(data, length), "22");
+  EXPECT_EQ(codes(file->getKey("b", data, length)), Codes{ISS_PGMNGR_KEY_NOT_FOUND});
+  VykString key;
+  std::vector<unsigned char> bytes;
+  EXPECT_EQ(codes(file->getKeyAt(2, key, bytes)), Codes());
+  EXPECT_EQ(key, "large");
+  EXPECT_EQ(bytes.size(), 600u);
+  EXPECT_EQ(codes(file->getKeyAt(3, key, bytes)), Codes{ISS_PGMNGR_KEY_NOT_FOUND});
+  EXPECT_EQ(accountForPages(disk[name], {}), "");
+}
+
+TEST_F(PageManager, OnlyAppendsWithoutPageSets) {
+  auto file = make({}, 5);
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  const FynPageId first = put(*file, std::string(100, 'a')), second = put(*file, "b");
+  EXPECT_EQ(first.size, 100u);
+  EXPECT_EQ(second.offset, first.end());
+  EXPECT_EQ(codes(file->deallocate(first)), Codes());
+  EXPECT_GT(disk[name].size(), 5000u);
+  std::uint32_t time = 0;
+  EXPECT_TRUE(file->headerChanged(time));
+  commit(*file);
+  EXPECT_EQ(disk[name].size(), file->length().magnitude());
+  EXPECT_TRUE(file->headerChanged(time));
+  EXPECT_FALSE(file->headerChanged(time));
+  EXPECT_EQ(get(*open(fynRead), second, 1), "b");
+}
+
+TEST_F(PageManager, ResizesOnlyTheLastPage) {
+  auto file = make({.pageSets = {512, 4096, 8192}, .alignment = 4096});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  FynPageId first = put(*file, std::string(4096, 'a')), last = put(*file, std::string(4096, 'b'));
+  std::uint32_t size = 0;
+  EXPECT_FALSE(file->isLastPage(first, size));
+  EXPECT_TRUE(file->isLastPage(last, size));
+  EXPECT_EQ(codes(file->resizeLastPage(first, 5000)), Codes{ISS_PGMNGR_NOT_LAST_PAGE});
+  EXPECT_EQ(codes(file->resizeLastPage(last, 5000)), Codes());
+  EXPECT_EQ(last.size, 8192u);
+  EXPECT_EQ(codes(file->resizeLastPage(last, 1)), Codes());
+  EXPECT_EQ(last.size, 512u);
+  EXPECT_EQ(get(*file, last, 1), "b");
+  commit(*file);
+  EXPECT_EQ(accountForPages(disk[name], {first, last}), "");
+}
+
+TEST_F(PageManager, TakesTheStepsOfATransactionInOrder) {
+  auto file = make({.pageSets = {512, 1024}}), other = open();
+  EXPECT_EQ(codes(file->commit()), Codes{ISS_PGMNGR_INVALID_TRANS_STATE});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(file->start(fynRead), qoTransThisProcessExist);
+  EXPECT_EQ(codes(file->setKey("key", "a", 1)), Codes());
+  EXPECT_EQ(codes(file->commit()), Codes{ISS_PGMNGR_INVALID_TRANS_STATE});
+
+  // Another object can read, and cannot disturb the writer.
+  EXPECT_EQ(other->start(fynWrite), qoTransExternalWriteExist);
+  EXPECT_EQ(codes(other->abort()), Codes());
+  EXPECT_EQ(other->start(fynRead), qoTransSuccess);
+  EXPECT_EQ(codes(other->abort()), Codes());
+  EXPECT_EQ(codes(other->restore()), (Codes{ISS_PGMNGR_RESTORE_FAILURE, ISS_PGMNGR_HAS_TRANS_FAILURE}));
+  EXPECT_EQ(other->transState(), qoTransExternalWriteExist);
+
+  EXPECT_EQ(codes(file->readyCommit()), Codes());
+  EXPECT_EQ(codes(file->readyCommit()), Codes());
+  EXPECT_EQ(other->transState(), qoTransReadyCommitExist);
+  EXPECT_EQ(codes(file->commit()), Codes());
+  EXPECT_EQ(codes(other->recover()), Codes{ISS_PGMNGR_GET_TRANSSTATE_FAILURE});
+  EXPECT_EQ(other->start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(codes(other->abort()), Codes());
+  EXPECT_EQ(accountForPages(disk[name], {}), "");
+}
+
+// Blocks that two objects share, changed in turn, many times within a second.
+TEST_F(PageManager, SeesEveryCommitOfAnother) {
+  auto first = make({.pageSets = {512, 4096}, .alignment = 4096}), second = open();
+  std::uint32_t time = 0;
+  second->headerChanged(time);
+  for (char i = 'a'; i < 'z'; ++i) {
+    ASSERT_EQ(first->start(fynWrite), qoTransSuccess);
+    EXPECT_EQ(codes(first->setKey("key", &i, 1)), Codes());
+    EXPECT_EQ(codes(first->setName(VykString(i, 1))), Codes());
+    commit(*first);
+    EXPECT_TRUE(second->headerChanged(time)) << i;
+    EXPECT_TRUE(i % 2 == 0 || second->refresh());
+    ASSERT_EQ(second->start(fynRead), qoTransSuccess);
+    char found = 0;
+    std::uint32_t length = 1;
+    EXPECT_EQ(codes(second->getKey("key", &found, length)), Codes());
+    EXPECT_EQ(found, i);
+    EXPECT_EQ(codes(second->commit()), Codes());
+    std::swap(first, second);
+    time = 0;
+    second->headerChanged(time);
+  }
+}
+
+TEST_F(PageManager, LeavesTheHeaderAloneWhenNamedInAReadTransaction) {
+  auto file = make({.pageSets = {512, 4096}});
+  const std::string before = disk[name];
+  ASSERT_EQ(file->start(fynRead), qoTransSuccess);
+  EXPECT_EQ(codes(file->setName("copy")), Codes());
+  EXPECT_EQ(codes(file->commit()), Codes());
+  EXPECT_EQ(disk[name], before);
+}
+
+// What a transaction needs of the disk; a fifth sync or a growing number of writes would cost every commit.
+TEST_F(PageManager, WaitsFourTimesForATransaction) {
+  auto file = make({.pageSets = {512, 1024, 4096}, .alignment = 4096});
+  for (char i = 0; i < 20; ++i) {
+    disk.settle();
+    ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+    EXPECT_EQ(codes(file->setKey("key", &i, 1)), Codes());
+    commit(*file);
+    EXPECT_EQ(disk.syncs(), 4u);
+  }
+  EXPECT_LE(disk.operations(), 16u);
+  EXPECT_LT(disk[name].size(), 20u * 4096);
+}
+
+// A chain of free pages that cannot be read costs nothing that is stored: new pages come from the end of the
+// file, and the transaction that would have changed the chain is refused.
+TEST_F(PageManager, LeavesAnUnreadableListOfFreePagesAlone) {
+  auto file = make({.pageSets = {512, 4096}, .freeTableCapacity = 22});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  const FynPageId page = put(*file, std::string(4096, 'a'));
+  EXPECT_EQ(codes(file->deallocate(page)), Codes());
+  commit(*file);
+  std::vector<FynPageStats> stats;
+  EXPECT_EQ(codes(file->pageSetStats(stats)), Codes());
+  ASSERT_EQ(stats.size(), 2u);
+  EXPECT_EQ(stats[1].size, 4096u);
+  EXPECT_EQ(stats[1].free, 1u);
+  EXPECT_EQ(stats[1].overhead, 512u);
+
+  const std::string list = u32(1) + offset5(0) + offset5(static_cast<std::uint32_t>(page.offset.magnitude()));
+  std::string& stored = disk[name];
+  stored.replace(stored.find(list), 4, u32(23));
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  FynPageId other;
+  EXPECT_EQ(codes(file->allocate(4096, other)), Codes());
+  EXPECT_NE(other, page);
+  EXPECT_EQ(codes(file->readyCommit()), Codes{ISS_IOP_FAILURE});
+  EXPECT_EQ(codes(file->readyCommit()), Codes{ISS_PGMNGR_INVALID_TRANS_STATE});
+  EXPECT_EQ(codes(file->abort()), Codes());
 }
 
 TEST_F(PageManager, RandomRunsKeepEveryPageAccountedFor) {

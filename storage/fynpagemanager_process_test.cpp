@@ -1,0 +1,157 @@
+// Several processes on one storage file.
+#include <csignal>
+#include <gtest/gtest.h>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+#include "platform/testing/temporarydirectory.h"
+#include "storage/fynpagemanager.h"
+#include "storage/testing/fynpageaccounting.h"
+
+namespace {
+
+class PageManagerProcesses : public testing::Test {
+ protected:
+  // The counter is kept twice, so that half a commit would show.
+  struct Counters {
+    std::uint32_t first = 0, second = 0;
+  };
+
+  void SetUp() override {
+    FynPageManager file(name.c_str(), {.pageSets = {512, 1024, 4096}, .alignment = 4096}, 16);
+    ASSERT_EQ(file.ctError(), nullptr);
+    ASSERT_TRUE(count(file));
+  }
+
+  static VykMsg* read(FynPageManager& file, Counters& counters) {
+    std::uint32_t length = sizeof counters.first;
+    if (VykMsg* cause = file.getKey("first", &counters.first, length)) return cause;
+    return file.getKey("second", &counters.second, length);
+  }
+  // Adds one in a transaction, once the file is free. A writer that died is cleaned up after.
+  static bool count(FynPageManager& file) {
+    for (FynTransResult state; (state = file.start(fynWrite)) != qoTransSuccess;) {
+      if (state == qoTransError) return false;
+      static_cast<void>(state == qoTransReadyCommitExist ? file.recover() : file.restore());
+    }
+    Counters counters;
+    static_cast<void>(read(file, counters));
+    ++counters.first;
+    ++counters.second;
+    return !file.setKey("first", &counters.first, 4) && !file.setKey("second", &counters.second, 4) &&
+           !file.readyCommit() && !file.commit();
+  }
+  template <typename Work>
+  static pid_t startProcess(Work work) {
+    const pid_t process = ::fork();
+    if (process == 0) ::_exit(work() ? 0 : 1);
+    return process;
+  }
+  static bool succeeded(pid_t process) {
+    int status = 0;
+    return ::waitpid(process, &status, 0) == process && WIFEXITED(status) && WEXITSTATUS(status) == 0;
+  }
+
+  const TemporaryDirectory directory;
+  const std::string name = directory.path("counter.db");
+};
+
+TEST_F(PageManagerProcesses, SeeTheStateOfAWriter) {
+  int steps[2], done[2];
+  ASSERT_EQ(::pipe(steps) + ::pipe(done), 0);
+  const pid_t writer = startProcess([&] {
+    FynPageManager file(name.c_str(), fynWrite, 16);
+    const std::uint32_t two = 2;
+    char step = 0;
+    const auto next = [&] { return ::write(done[1], "", 1) == 1 && ::read(steps[0], &step, 1) == 1; };
+    return file.start(fynWrite) == qoTransSuccess && !file.setKey("first", &two, 4) &&
+           !file.setKey("second", &two, 4) && next() && !file.readyCommit() && next() && !file.commit() &&
+           next();
+  });
+  FynPageManager file(name.c_str(), fynWrite, 16);
+  ASSERT_EQ(file.ctError(), nullptr);
+  std::uint32_t commitTime = 0;
+  EXPECT_TRUE(file.headerChanged(commitTime));
+  const struct {
+    FynTransResult state;
+    std::uint32_t counter;
+  } expected[] = {{qoTransExternalWriteExist, 1}, {qoTransReadyCommitExist, 1}, {qoTransSuccess, 2}};
+  for (const auto& [state, counter] : expected) {
+    char step = 0;
+    ASSERT_EQ(::read(done[0], &step, 1), 1);
+    EXPECT_EQ(file.transState(), state);
+    if (state != qoTransSuccess) {
+      EXPECT_EQ(file.start(fynWrite), state);
+      EXPECT_NE(file.restore(), nullptr);  // it lives
+      EXPECT_NE(file.recover(), nullptr);
+    }
+    EXPECT_EQ(file.headerChanged(commitTime), state == qoTransSuccess);
+    Counters counters;
+    EXPECT_EQ(file.start(fynRead), qoTransSuccess);
+    EXPECT_EQ(read(file, counters), nullptr);
+    EXPECT_EQ(file.commit(), nullptr);
+    EXPECT_EQ(counters.first, counter);
+    EXPECT_EQ(counters.second, counter);
+    ASSERT_EQ(::write(steps[1], "", 1), 1);
+  }
+  EXPECT_TRUE(succeeded(writer));
+}
+
+// Writers take turns, some are killed, and a reader watches. Every commit that was reported is counted.
+TEST_F(PageManagerProcesses, LoseNoCommitOfAnyWriter) {
+  constexpr int writers = 4, killed = 20, commits = 40;
+  int reports[2];
+  ASSERT_EQ(::pipe(reports), 0);
+  const auto writer = [&](int turns) {
+    return startProcess([&, turns] {
+      FynPageManager file(name.c_str(), fynWrite, 16);
+      for (int i = 0; i < turns; ++i) {
+        if (!count(file) || ::write(reports[1], "", 1) != 1) return false;
+      }
+      return true;
+    });
+  };
+  const pid_t reader = startProcess([&] {
+    FynPageManager file(name.c_str(), fynRead, 0);
+    for (Counters last, now; last.first < commits * writers / 2; last = now) {
+      std::uint32_t before = 0;
+      file.headerChanged(before);
+      if (file.start(fynRead) != qoTransSuccess) return false;
+      VykMsg* failure = read(file, now);
+      file.commit();
+      // The pages of a state are only safe until the second commit after it.
+      if (file.headerChanged(before)) {
+        now = last;
+      } else if (failure || now.first != now.second || now.first < last.first) {
+        return false;
+      }
+    }
+    return true;
+  });
+  std::vector<pid_t> processes;
+  for (int i = 0; i < writers; ++i) processes.push_back(writer(commits));
+  for (int i = 0; i < killed; ++i) {
+    const pid_t victim = writer(1000000);
+    ::usleep(static_cast<useconds_t>(2000 + 700 * i));
+    ::kill(victim, SIGKILL);
+    EXPECT_FALSE(succeeded(victim));
+  }
+  for (const pid_t process : processes) EXPECT_TRUE(succeeded(process));
+  EXPECT_TRUE(succeeded(reader));
+
+  ::close(reports[1]);
+  std::uint32_t reported = 1;
+  for (char report; ::read(reports[0], &report, 1) == 1;) ++reported;
+  FynPageManager file(name.c_str(), fynWrite, 16);
+  ASSERT_TRUE(count(file));
+  Counters counters;
+  ASSERT_EQ(read(file, counters), nullptr);
+  EXPECT_EQ(counters.first, counters.second);
+  EXPECT_GE(counters.first, reported + 1);
+  EXPECT_LE(counters.first, reported + 1 + killed);
+  EXPECT_EQ(accountForPages(directory.read("counter.db"), {}), "");
+}
+
+}  // namespace
