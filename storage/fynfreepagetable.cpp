@@ -108,9 +108,12 @@ VykMsg* FynPageManager::writeTablePage(const FynPageId& page, std::span<const Vy
 }
 
 VykMsg* FynPageManager::saveFreePageTables() {
-  // A header page of no page-set size is too small for the smallest one that would hold it.
-  if (std::ranges::binary_search(interop_.pageSets, header_.interopPage.size)) {
-    if (VykMsg* cause = deallocate(header_.interopPage)) return cause;
+  // There are files whose first header page has the size of no page set; what follows it begins too soon for
+  // the next larger one.
+  if (!std::ranges::binary_search(interop_.pageSets, header_.interopPage.size)) {
+    losePage(header_.interopPage);
+  } else if (VykMsg* cause = deallocate(header_.interopPage)) {
+    return cause;
   }
   std::vector<unsigned char> directory(FynFreePageTable::directoryEntrySize * free_.size());
   const auto size = static_cast<std::uint32_t>(directory.size());

@@ -3,7 +3,6 @@
 // Pages smaller than the alignment are cut from aligned blocks. The rest of a block is a piece, from which
 // the next small pages are cut; what is left at the end of the transaction becomes free pages.
 #include <algorithm>
-#include <limits>
 #include <utility>
 
 #include "resources/iss.h"
@@ -103,7 +102,7 @@ VykMsg* FynPageManager::deallocate(const FynPageId& page) {
   if (VykMsg* cause = checkWritable()) return cause;
   if (VykMsg* cause = checkPage(page)) return cause;
   if (noPageSets()) {
-    interop_.lostBytes = std::min(interop_.lostBytes + page.size, longestFile);
+    losePage(page);
     return nullptr;
   }
   std::size_t set = 0;
@@ -117,6 +116,10 @@ VykMsg* FynPageManager::deallocate(const FynPageId& page) {
   }
   VykMsg* cause = addFreedPage(set, page.offset);
   return cause ? VykError(cause, ISS_PGMNGR_DIRTY_ADD_FAILURE, qoPageIdText(page), set) : nullptr;
+}
+
+void FynPageManager::losePage(const FynPageId& page) {
+  interop_.lostBytes = std::min(interop_.lostBytes + page.size, longestFile);
 }
 
 bool FynPageManager::isLastPage(const FynPageId& page, std::uint32_t& size) const {
@@ -154,6 +157,5 @@ std::uint32_t FynPageManager::freeBytes() const {
   for (std::size_t set = 0; set < free_.size(); ++set) {
     bytes += std::uint64_t{interop_.pageSets[set]} * free_[set].total();
   }
-  return static_cast<std::uint32_t>(
-      std::min<std::uint64_t>(bytes, std::numeric_limits<std::uint32_t>::max()));
+  return static_cast<std::uint32_t>(std::min<std::uint64_t>(bytes, UINT32_MAX));
 }

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <array>
 #include <ctime>
-#include <limits>
 
 #include "resources/iss.h"
 
@@ -17,18 +16,19 @@ using StoredHeader = std::array<unsigned char, FynPageManagerHeader::storedSize>
 FynPageManager::FynPageManager(const VykString& name, const FynPageManagerLayout& layout,
                                std::uint32_t extendKB)
     : name_(name), openMode_(fynWrite), extension_(extendKB * 1024) {
-  ctError(create(layout));
+  VykMsg* cause = layOut(layout);
+  if (!cause) cause = create();
+  logicalEnd_ = interop_.committedLength;
+  makePool();
+  ctError(cause);
 }
 
 FynPageManager::FynPageManager(const VykString& name, FynMode mode, std::uint32_t extendKB)
     : name_(name), openMode_(mode), extension_(extendKB * 1024) {
   VykMsg* cause = openFile(file_);
-  if (!cause) {
-    cause = refreshHeaders();
-    if (cause) cause = VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_);
-  }
-  ctError(cause);
+  if (!cause && (cause = refreshHeaders())) cause = VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_);
   makePool();
+  ctError(cause);
 }
 
 FynPageManager::~FynPageManager() = default;
@@ -54,7 +54,8 @@ VykMsg* FynPageManager::reopen() {
   return nullptr;
 }
 
-VykMsg* FynPageManager::create(const FynPageManagerLayout& layout) {
+// Fills the headers of a new file.
+VykMsg* FynPageManager::layOut(const FynPageManagerLayout& layout) {
   const std::uint32_t alignment = layout.alignment;
   interop_.pageSets = layout.pageSets;
   std::ranges::sort(interop_.pageSets);
@@ -65,40 +66,41 @@ VykMsg* FynPageManager::create(const FynPageManagerLayout& layout) {
   header_.noPageSets = layout.pageSets.empty();
   header_.freeTableCapacity = layout.freeTableCapacity;
   header_.alignment = alignment;
-  header_.initialLength = VykFileOffset(std::int64_t{std::max(layout.initialKB, 0)} * 1024);
+  header_.initialLength = std::int64_t{std::max(layout.initialKB, 0)} * 1024;
   header_.interopLength = interop_.storedSize();
   header_.interopPage.offset = header_.headerLength;
-  // The pages of tables and headers are read and written past the pool, so they share no block.
-  const std::uint64_t tableSize =
-      std::max<std::uint64_t>(FynFreePageTable::storedSize(layout.freeTableCapacity), alignment);
   if (noPageSets()) {
     header_.freeTablePageSize = alignment;
     header_.interopPage.size = static_cast<std::uint32_t>(qoAlignUp(header_.interopLength, alignment));
   } else {
-    constexpr std::uint64_t most = std::numeric_limits<std::uint32_t>::max();
-    if (VykMsg* cause =
-            pageSetSize(static_cast<std::uint32_t>(std::min(tableSize, most)), header_.freeTablePageSize))
-      return cause;
-    if (VykMsg* cause = pageSetSize(std::max(header_.interopLength, alignment), header_.interopPage.size))
-      return cause;
+    // Table pages, and the page that follows the file header, fill whole blocks.
+    const std::uint64_t listSize = FynFreePageTable::storedSize(layout.freeTableCapacity);
+    const auto tableSize =
+        static_cast<std::uint32_t>(std::clamp<std::uint64_t>(listSize, alignment, UINT32_MAX));
+    VykMsg* cause = pageSetSize(tableSize, header_.freeTablePageSize);
+    if (!cause) cause = pageSetSize(std::max(header_.interopLength, alignment), header_.interopPage.size);
+    if (cause) return cause;
   }
-  logicalEnd_ = interop_.committedLength = header_.interopPage.end();
-  if (!qoPageHeadersAreSound(header_, header_.interopPage, interop_, logicalEnd_))
-    return VykError(ISS_INVALID_PAGE_SIZE, alignment);
-  makePool();
+  interop_.committedLength = header_.interopPage.end();
+  const bool sound = qoPageHeadersAreSound(header_, header_.interopPage, interop_, interop_.committedLength);
+  return sound ? nullptr : VykError(ISS_INVALID_PAGE_SIZE, alignment);
+}
 
+VykMsg* FynPageManager::create() {
   if (!VykFileExists(name_.c_str())) return VykError(ISS_PGMNGR_FILE_EXISTS, name_);
-  if (VykMsg* cause = VykBinaryFileCreate(name_.c_str(), file_, std::max(layout.initialKB, 0))) {
+  const auto initialKB = static_cast<std::int32_t>(header_.initialLength.value() / 1024);
+  if (VykMsg* cause = VykBinaryFileCreate(name_.c_str(), file_, initialKB)) {
     return VykError(cause, ISS_PGMNGR_FILE_OPEN_FAILURE, name_);
   }
-  interop_.saveTime = header_.creationTime = header_.lastCommitTime =
-      static_cast<std::uint32_t>(std::time(nullptr));
+  const auto now = static_cast<std::uint32_t>(std::time(nullptr));
+  interop_.saveTime = header_.creationTime = header_.lastCommitTime = now;
   VykMsg* cause = writeInteropHeader(header_.interopPage, FynInteropState::committed);
-  // The zeros up to the first page.
-  if (!cause) cause = file_->write(0, std::vector<char>(header_.headerLength).data(), header_.headerLength);
+  if (!cause) {
+    const std::vector<char> zeros(header_.headerLength);
+    cause = file_->write(0, zeros.data(), zeros.size());
+  }
   if (!cause) cause = writeFileHeader(header_);
   if (!cause) cause = file_->flush();
-  if (!cause) cause = file_->getLength(physicalLength_);
   return cause ? VykError(cause, ISS_PGMNGR_SAVE_HEADER_FAILURE, name_) : nullptr;
 }
 
@@ -121,13 +123,12 @@ VykMsg* FynPageManager::readInteropHeader(const FynPageManagerHeader& header, co
   const std::uint32_t length = header.interopLength;
   if (length > FynPageManagerInteropHeader::largestSize) return VykError(ISS_PGMNGR_INTOP_FAILURE, name_);
   buffer_.resize(length);
-  VykFileOffset fileLength;
   VykMsg* cause = file_->read(page.offset, buffer_.data(), length);
-  if (!cause) cause = file_->getLength(fileLength);
+  if (!cause) cause = file_->getLength(physicalLength_);
   if (cause) return VykError(cause, ISS_PGMNGR_FILE_READ_FAILURE, name_);
   FynPackedBuffer buffer(buffer_);
   interop.restoreFrom(buffer);
-  const bool sound = buffer.ok() && qoPageHeadersAreSound(header, page, interop, fileLength);
+  const bool sound = buffer.ok() && qoPageHeadersAreSound(header, page, interop, physicalLength_);
   return sound ? nullptr : VykError(ISS_PGMNGR_INTOP_FAILURE, name_);
 }
 
@@ -157,7 +158,7 @@ VykMsg* FynPageManager::refreshHeaders() {
   header_ = header;
   interop_ = std::move(interop);
   logicalEnd_ = interop_.committedLength;
-  return file_->getLength(physicalLength_);
+  return nullptr;
 }
 
 VykMsg* FynPageManager::writeFileHeader(const FynPageManagerHeader& header) {

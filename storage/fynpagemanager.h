@@ -69,36 +69,37 @@ class FYN_EXPORT FynPageManager : public FynRoot {
 
   const VykString& fileName() const { return name_; }
   // Opens the file anew by its name. Only between transactions: a running write transaction keeps its file.
-  VykMsg* reopen();
+  [[nodiscard]] VykMsg* reopen();
 
   // Transactions.
   FynTransResult start(FynMode mode);
-  VykMsg* readyCommit();
-  VykMsg* commit();
+  [[nodiscard]] VykMsg* readyCommit();
+  [[nodiscard]] VykMsg* commit();
   VykMsg* abort();
   FynTransResult transState();
   // What an interrupted transaction left behind: `restore` rolls it back, `recover` rolls one that was ready
   // forward.
-  VykMsg* restore();
-  VykMsg* recover();
+  [[nodiscard]] VykMsg* restore();
+  [[nodiscard]] VykMsg* recover();
   FynMode transactionMode() const { return transactionMode_; }  // fynNoMode when none runs
   bool inTransaction() const { return transactionMode() != fynNoMode; }
 
   // Pages. Offsets and lengths are within the page.
-  VykMsg* allocate(std::uint32_t size, FynPageId& page);
-  VykMsg* deallocate(const FynPageId& page);
-  VykMsg* get(const FynPageId& page, std::uint32_t offset, void* buffer, std::uint32_t length);
-  VykMsg* put(const FynPageId& page, std::uint32_t offset, const void* buffer, std::uint32_t length);
+  [[nodiscard]] VykMsg* allocate(std::uint32_t size, FynPageId& page);
+  [[nodiscard]] VykMsg* deallocate(const FynPageId& page);
+  [[nodiscard]] VykMsg* get(const FynPageId& page, std::uint32_t offset, void* buffer, std::uint32_t length);
+  [[nodiscard]] VykMsg* put(const FynPageId& page, std::uint32_t offset, const void* buffer,
+                            std::uint32_t length);
   bool isLastPage(const FynPageId& page, std::uint32_t& size) const;
-  VykMsg* resizeLastPage(FynPageId& page, std::uint32_t size);
+  [[nodiscard]] VykMsg* resizeLastPage(FynPageId& page, std::uint32_t size);
 
   // Named records. A key matches only a key of the same length and bytes; most callers count their
   // terminating zero. An existing record keeps its length.
-  VykMsg* setKey(std::string_view key, const void* data, std::uint32_t dataLength);
+  [[nodiscard]] VykMsg* setKey(std::string_view key, const void* data, std::uint32_t dataLength);
   // `dataLength` is the room at `data` on entry and the record's length afterwards; a record that does not
   // fit fails.
-  VykMsg* getKey(std::string_view key, void* data, std::uint32_t& dataLength);
-  VykMsg* getKeyAt(std::uint32_t n, VykString& key, std::vector<unsigned char>& data);
+  [[nodiscard]] VykMsg* getKey(std::string_view key, void* data, std::uint32_t& dataLength);
+  [[nodiscard]] VykMsg* getKeyAt(std::uint32_t n, VykString& key, std::vector<unsigned char>& data);
 
   // What other processes did. True once after each commit that is newer than `commitTime`, which then
   // receives it.
@@ -106,7 +107,7 @@ class FYN_EXPORT FynPageManager : public FynRoot {
   bool refresh();
 
   // The name kept in the file; outside a write transaction nothing happens.
-  VykMsg* setName(const VykString& name);
+  [[nodiscard]] VykMsg* setName(const VykString& name);
 
   // Figures.
   VykFileOffset length() const { return logicalEnd_; }  // the end of the last page
@@ -114,59 +115,64 @@ class FYN_EXPORT FynPageManager : public FynRoot {
   bool noPageSets() const { return header_.noPageSets != 0; }
   std::uint32_t freeBytes() const;
   std::uint32_t numPageSets() const { return static_cast<std::uint32_t>(interop_.pageSets.size()); }
-  VykMsg* pageSetStats(std::vector<FynPageStats>& stats);
+  [[nodiscard]] VykMsg* pageSetStats(std::vector<FynPageStats>& stats);
   // The size of the page that `allocate` would give.
-  VykMsg* pageSetSize(std::uint32_t size, std::uint32_t& pageSize) const;
+  [[nodiscard]] VykMsg* pageSetSize(std::uint32_t size, std::uint32_t& pageSize) const;
 
  private:
   // Headers (fynpagemanager.cpp).
-  VykMsg* openFile(std::unique_ptr<VykAbsBinaryFile>& file) const;
-  VykMsg* create(const FynPageManagerLayout& layout);
+  [[nodiscard]] VykMsg* openFile(std::unique_ptr<VykAbsBinaryFile>& file) const;
+  [[nodiscard]] VykMsg* layOut(const FynPageManagerLayout& layout);
+  [[nodiscard]] VykMsg* create();
   void makePool();
-  VykMsg* readFileHeader(FynPageManagerHeader& header);
-  VykMsg* readInteropHeader(const FynPageManagerHeader& header, const FynPageId& page,
-                            FynPageManagerInteropHeader& interop);
-  VykMsg* readHeaders(bool pending, FynPageManagerHeader& header, FynPageManagerInteropHeader& interop);
-  VykMsg* refreshHeaders();
-  VykMsg* writeFileHeader(const FynPageManagerHeader& header);
-  VykMsg* writeInteropHeader(const FynPageId& page, FynInteropState state);
-  VykMsg* checkPage(const FynPageId& page) const;
+  [[nodiscard]] VykMsg* readFileHeader(FynPageManagerHeader& header);
+  [[nodiscard]] VykMsg* readInteropHeader(const FynPageManagerHeader& header, const FynPageId& page,
+                                          FynPageManagerInteropHeader& interop);
+  [[nodiscard]] VykMsg* readHeaders(bool pending, FynPageManagerHeader& header,
+                                    FynPageManagerInteropHeader& interop);
+  [[nodiscard]] VykMsg* refreshHeaders();
+  [[nodiscard]] VykMsg* writeFileHeader(const FynPageManagerHeader& header);
+  [[nodiscard]] VykMsg* writeInteropHeader(const FynPageId& page, FynInteropState state);
+  [[nodiscard]] VykMsg* checkPage(const FynPageId& page) const;
 
   // Transactions (fynpagetransactions.cpp).
   bool lockFile() { return openMode_ != fynWrite || file_->tryLock(); }
   void endTransaction();
-  VykMsg* checkWritable() const;
-  VykMsg* startWrite();
-  VykMsg* startShadow();
-  VykMsg* prepareCommit();
-  VykMsg* markShadowReady();
-  VykMsg* promoteShadow(const FynPageManagerHeader& header, std::uint32_t saveTime);
-  VykMsg* dropShadow();
-  VykMsg* cutFile(const VykFileOffset& length);
+  [[nodiscard]] VykMsg* checkWritable() const;
+  [[nodiscard]] VykMsg* startWrite();
+  [[nodiscard]] VykMsg* startShadow();
+  [[nodiscard]] VykMsg* prepareCommit();
+  [[nodiscard]] VykMsg* markShadowReady();
+  [[nodiscard]] VykMsg* promoteShadow(const FynPageManagerHeader& header, std::uint32_t saveTime);
+  [[nodiscard]] VykMsg* dropShadow();
+  [[nodiscard]] VykMsg* cutFile(const VykFileOffset& length);
   FynTransResult fileState(FynPageManagerHeader& header, FynPageManagerInteropHeader& interop);
 
   // Pages (fynpageallocation.cpp).
-  VykMsg* pageSetIndex(std::uint32_t size, std::size_t& index) const;
-  VykMsg* allocateAtEnd(FynPageId& page);
-  VykMsg* extendFile(const VykFileOffset& end);
+  [[nodiscard]] VykMsg* pageSetIndex(std::uint32_t size, std::size_t& index) const;
+  [[nodiscard]] VykMsg* allocateAtEnd(FynPageId& page);
+  [[nodiscard]] VykMsg* extendFile(const VykFileOffset& end);
+  void losePage(const FynPageId& page);
   bool takePiece(FynPageId& page);
-  VykMsg* freePieces();
+  [[nodiscard]] VykMsg* freePieces();
 
   // Lists of free pages (fynfreepagetable.cpp).
-  VykMsg* readDirectory(std::vector<FynFreePageTable>& tables);
-  VykMsg* tablePageAt(const VykFileOffset& offset, FynPageId& page) const;
-  VykMsg* loadFreePages(std::size_t set);
+  [[nodiscard]] VykMsg* readDirectory(std::vector<FynFreePageTable>& tables);
+  [[nodiscard]] VykMsg* tablePageAt(const VykFileOffset& offset, FynPageId& page) const;
+  [[nodiscard]] VykMsg* loadFreePages(std::size_t set);
   bool takeFreePage(std::size_t set, FynPageId& page);
-  VykMsg* addFreedPage(std::size_t set, const VykFileOffset& offset);
-  VykMsg* writeTablePage(const FynPageId& page, std::span<const VykFileOffset> offsets,
-                         FynFreePageTable& table);
-  VykMsg* saveFreePageTables();
-  VykMsg* saveFreePages(std::size_t set, bool holdsTablePages);
+  [[nodiscard]] VykMsg* addFreedPage(std::size_t set, const VykFileOffset& offset);
+  [[nodiscard]] VykMsg* writeTablePage(const FynPageId& page, std::span<const VykFileOffset> offsets,
+                                       FynFreePageTable& table);
+  [[nodiscard]] VykMsg* saveFreePageTables();
+  [[nodiscard]] VykMsg* saveFreePages(std::size_t set, bool holdsTablePages);
 
   // Named records (fynkeypage.cpp).
-  VykMsg* readKeyPage(std::vector<unsigned char>& page);
-  VykMsg* nextKey(FynPackedBuffer& records, std::string_view& key, std::span<unsigned char>& data) const;
-  VykMsg* findKey(std::string_view key, std::vector<unsigned char>& page, std::span<unsigned char>& data);
+  [[nodiscard]] VykMsg* readKeyPage(std::vector<unsigned char>& page);
+  [[nodiscard]] VykMsg* nextKey(FynPackedBuffer& records, std::string_view& key,
+                                std::span<unsigned char>& data) const;
+  [[nodiscard]] VykMsg* findKey(std::string_view key, std::vector<unsigned char>& page,
+                                std::span<unsigned char>& data);
 
   VykString name_;
   std::unique_ptr<VykAbsBinaryFile> file_;

@@ -119,12 +119,12 @@ TEST_F(PageManagerProcesses, LoseNoCommitOfAnyWriter) {
       std::uint32_t before = 0;
       file.headerChanged(before);
       if (file.start(fynRead) != qoTransSuccess) return false;
-      VykMsg* failure = read(file, now);
-      file.commit();
+      const bool failed = read(file, now);
+      if (file.commit()) return false;
       // The pages of a state are only safe until the second commit after it.
       if (file.headerChanged(before)) {
         now = last;
-      } else if (failure || now.first != now.second || now.first < last.first) {
+      } else if (failed || now.first != now.second || now.first < last.first) {
         return false;
       }
     }

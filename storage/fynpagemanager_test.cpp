@@ -349,6 +349,24 @@ TEST_F(PageManager, LeavesTheHeaderAloneWhenNamedInAReadTransaction) {
   EXPECT_EQ(disk[name], before);
 }
 
+// There are files without a page set of the alignment's size, whose first header page took one block.
+TEST_F(PageManager, NeverReusesAHeaderPageThatIsTooSmall) {
+  make({.pageSets = {512, 8192}, .alignment = 4096});
+  std::string& stored = disk[name];
+  stored.replace(80, 4, u32(4096));              // table pages
+  stored.replace(93, 9, pageId(4096, 4096));     // the header page
+  stored.replace(4096 + 290, 5, offset5(8192));  // the end of the file
+  auto file = open();
+  std::vector<FynPageId> pages;
+  for (char i = 0; i < 5; ++i) {
+    ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+    pages.push_back(put(*file, std::string(8192, i)));
+    commit(*file);
+    EXPECT_EQ(accountForPages(disk[name], pages), "");
+  }
+  EXPECT_EQ(get(*file, pages[0], 8192), std::string(8192, 0));
+}
+
 // What a transaction needs of the disk; a fifth sync or a growing number of writes would cost every commit.
 TEST_F(PageManager, WaitsFourTimesForATransaction) {
   auto file = make({.pageSets = {512, 1024, 4096}, .alignment = 4096});

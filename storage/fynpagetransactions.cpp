@@ -109,10 +109,7 @@ VykMsg* FynPageManager::prepareCommit() {
 }
 
 VykMsg* FynPageManager::commit() {
-  if (transactionMode_ == fynRead) {
-    endTransaction();
-    return nullptr;
-  }
+  if (transactionMode_ == fynRead) return abort();
   if (transactionMode_ != fynWrite || interop_.state != FynInteropState::ready) {
     return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(interop_.state), name_);
   }
@@ -150,8 +147,9 @@ VykMsg* FynPageManager::dropShadow() {
 VykMsg* FynPageManager::cutFile(const VykFileOffset& length) {
   // What the file was made with stays.
   if (length <= header_.initialLength || length == physicalLength_) return nullptr;
-  if (VykMsg* cause = file_->setLength(length))
+  if (VykMsg* cause = file_->setLength(length)) {
     return VykError(cause, ISS_PGMNGR_SET_LENGTH_FAILURE, length, name_);
+  }
   physicalLength_ = length;
   return nullptr;
 }

@@ -147,6 +147,7 @@ TEST(PageTransactions, SurviveAFullDisk) {
 
 // A damaged file gives messages: no crash, no endless chain, no memory for a size that cannot be.
 TEST(PageTransactions, RefuseDamagedFiles) {
+  const Silence silence;
   for (const FynPageManagerLayout& layout : layouts) {
     FilledPages pages(layout.pageSets.back());
     std::string sound;

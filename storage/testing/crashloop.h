@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/testing/silence.h"
 #include "storage/fynpagemanager.h"
 #include "storage/testing/fynpageaccounting.h"
 #include "storage/testing/simulateddisk.h"
@@ -119,6 +120,7 @@ inline void surviveEveryCrash(StorageWorkload& workload, const FynPageManagerLay
 // Lets each operation of a workload fail in turn, alone or with all that follow. A transaction that reports
 // success must be there whole, and one that reports a failure and is aborted must leave no trace.
 inline void surviveFullDisk(StorageWorkload& workload, const FynPageManagerLayout& layout, int steps) {
+  const Silence silence;
   std::vector<std::string> texts;
   SimulatedDisk::Files made;
   {

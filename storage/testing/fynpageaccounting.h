@@ -45,6 +45,7 @@ inline std::string accountForPages(const std::string& file, const std::vector<Fy
   std::uint64_t freeBytes = 0;
   if (!interop.directoryPage.isNull()) {
     uses.push_back({interop.directoryPage, "directory"});
+    const std::uint32_t tablePageSize = *std::ranges::lower_bound(interop.pageSets, header.freeTablePageSize);
     FynPackedBuffer directory = at(interop.directoryPage.offset);
     for (std::uint32_t size : interop.pageSets) {
       const std::string set = std::to_string(size);
@@ -57,7 +58,7 @@ inline std::string accountForPages(const std::string& file, const std::vector<Fy
         qoPackGetOffset5(qoPackGetU32(entries, count), next);
         if (count == 0 || count > header.freeTableCapacity)
           return "a list of free pages of " + set + " is damaged";
-        uses.push_back({{page, header.freeTablePageSize}, "list of free pages of " + set});
+        uses.push_back({{page, tablePageSize}, "list of free pages of " + set});
         for (std::uint32_t i = 0; i < count; ++i) {
           VykFileOffset free;
           qoPackGetOffset5(entries, free);
@@ -78,14 +79,14 @@ inline std::string accountForPages(const std::string& file, const std::vector<Fy
   uses.push_back({{interop.committedLength, 0}, "end of the file"});
   VykFileOffset end = header.headerLength;
   std::string before = "file header";
+  VykFileOffset lost;
   for (const Use& use : uses) {
-    if (use.page.offset != end) {
-      const bool overlaps = use.page.offset < end;
-      return before + (overlaps ? " overlaps " : ", then nothing, then ") + use.what + " at " +
-             qoPageIdText(use.page).c_str();
-    }
+    const std::string here = use.what + " at " + qoPageIdText(use.page).c_str();
+    if (use.page.offset < end) return before + " overlaps " + here;
+    lost += use.page.offset - end;
+    if (lost > interop.lostBytes) return "nothing uses the bytes between " + before + " and " + here;
     end = use.page.end();
-    before = use.what + " at " + qoPageIdText(use.page).c_str();
+    before = here;
   }
   return {};
 }
