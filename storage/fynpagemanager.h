@@ -86,7 +86,8 @@ class FYN_EXPORT FynPageManager : public FynRoot {
 
   // Pages. Offsets and lengths are within the page.
   [[nodiscard]] VykMsg* allocate(std::uint32_t size, FynPageId& page);
-  [[nodiscard]] VykMsg* deallocate(const FynPageId& page);
+  // A page that cannot be freed is lost; the rest of the file does not suffer.
+  VykMsg* deallocate(const FynPageId& page);
   [[nodiscard]] VykMsg* get(const FynPageId& page, std::uint32_t offset, void* buffer, std::uint32_t length);
   [[nodiscard]] VykMsg* put(const FynPageId& page, std::uint32_t offset, const void* buffer,
                             std::uint32_t length);
