@@ -8,13 +8,11 @@
 
 namespace {
 
-FynErrorHandler handler(nullptr, nullptr, nullptr);
-
 class VirtualBitStrings : public testing::Test {
  protected:
   using Numbers = std::set<std::uint32_t>;
 
-  static FynVirtualBitStrings of(const Numbers& numbers) {
+  FynVirtualBitStrings of(const Numbers& numbers) {
     FynVirtualBitStrings result(&handler, 4);
     for (std::uint32_t n : numbers) EXPECT_TRUE(result.set(n)) << n;
     return result;
@@ -27,9 +25,12 @@ class VirtualBitStrings : public testing::Test {
     EXPECT_EQ(bits.count(), result.size());
     return result;
   }
+
+  FynErrorHandler handler{nullptr, nullptr, nullptr};
 };
 
 TEST(BitString, CountsEachBitOnceFromItsFirstNumberToItsLast) {
+  FynErrorHandler handler(nullptr, nullptr, nullptr);
   FynBitString bits(&handler, 2, 16);
   for (std::uint32_t n : {16u, 31u, 16u}) bits.set(n);
   EXPECT_EQ(bits.count(), 2u);

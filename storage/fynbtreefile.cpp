@@ -45,10 +45,6 @@ FynBTreeFile::FynBTreeFile(const VykString& name, FynPageManager* pageManager, s
   limitMemory(memory);
 }
 
-FynBTreeFile::~FynBTreeFile() {
-  if (pageManager_.transactionMode() == fynWrite && !broken_) static_cast<void>(save());
-}
-
 void FynBTreeFile::limitMemory(std::int32_t memory) {
   if (ctError()) return;
   const std::size_t least =
@@ -183,34 +179,44 @@ VykMsg* FynBTreeFile::find(std::string_view key, std::string_view& value) {
 
 VykMsg* FynBTreeFile::seek(std::int32_t offset, std::uint32_t whence) {
   if (numKeys_ == 0) return VykError(ISS_DICT_EMPTY);
+  if (whence > 2 || (whence != 1 && offset < 0)) return VykError(ISS_DICT_INVALID_SEEK, offset, whence);
+
+  // Where the pair lies as seen from a leaf nearby.
+  FynBTreeLeafRef leaf;
   FynBTreePage* page;
-  std::int64_t target = offset;
-  if (whence == 1) {
-    if (VykMsg* cause = leaf(page)) return cause;
+  std::int64_t place = 0;
+  VykMsg* end = nullptr;
+  if (whence == 0) {
+    auto pair = static_cast<std::uint32_t>(offset);
+    end = nodes_.seek(pair, leaf);
+    place = pair;
+  } else if (whence == 1) {
+    if (VykMsg* cause = this->leaf(page)) return cause;
     if (!page) return VykError(ISS_DICT_NO_CURRENT, name_);
-    target += cursor_;
-    if (target >= 0 && target < page->count()) {
-      cursor_ = static_cast<std::int32_t>(target);
-      return nullptr;
-    }
-    std::uint32_t before;
-    if (VykMsg* cause = nodes_.pairsBefore(before)) return VykError(cause, ISS_DICT_BTREE_GET_FAILURE);
-    target += before;
-  } else if (offset < 0 || whence > 2) {
-    return VykError(ISS_DICT_INVALID_SEEK, offset, whence);
-  } else if (whence == 2) {
-    target = std::int64_t{numKeys_} - offset;
+    place = std::int64_t{cursor_} + offset;
+    end = nodes_.current(leaf);
+  } else {
+    end = nodes_.last(leaf);
+    place = std::int64_t{leaf.count} - offset;
   }
 
-  auto pair = static_cast<std::uint32_t>(std::clamp<std::int64_t>(target, 0, numKeys_ - 1));
-  FynBTreeLeafRef leaf;
-  if (VykMsg* cause = nodes_.seek(pair, leaf)) return VykError(cause, ISS_DICT_BTREE_GET_FAILURE);
+  while (!end && place < 0) {
+    end = nodes_.prev(leaf);
+    if (!end) place += leaf.count;
+  }
+  const bool behindLast = whence == 2 && offset == 0;
+  while (!end && place >= leaf.count && !behindLast) {
+    const std::uint16_t passed = leaf.count;
+    end = nodes_.next(leaf);
+    if (!end) place -= passed;
+  }
+  const std::int32_t code = VykResultCode(end);
+  if (end && code != ISS_BTREENODE_EOT && code != ISS_BTREENODE_BOT) {
+    return VykError(end, ISS_DICT_BTREE_GET_FAILURE);
+  }
   if (VykMsg* cause = moveTo(leaf, page)) return cause;
-  cursor_ = static_cast<std::int32_t>(pair);
-  if (target < 0) return VykError(ISS_BTREENODE_BOT);
-  if (target < numKeys_) return nullptr;
-  ++cursor_;
-  return whence == 2 ? nullptr : VykError(ISS_BTREENODE_EOT);
+  cursor_ = static_cast<std::int32_t>(std::clamp<std::int64_t>(place, 0, page->count()));
+  return end;
 }
 
 VykMsg* FynBTreeFile::tell(std::uint32_t& position) {

@@ -37,8 +37,7 @@ class FYN_EXPORT FynBTreeFile : public FynRoot {
                std::uint16_t valueSize, std::uint16_t blockSize, std::uint16_t nodeSize, std::int32_t memory);
   // Opens the tree of that name.
   FynBTreeFile(const VykString& name, FynPageManager* pageManager, std::int32_t memory);
-  // Saves what a write transaction that still runs has changed.
-  ~FynBTreeFile() override;
+  ~FynBTreeFile() override { static_cast<void>(close()); }
   FynBTreeFile(const FynBTreeFile&) = delete;
   FynBTreeFile& operator=(const FynBTreeFile&) = delete;
 
@@ -53,9 +52,13 @@ class FYN_EXPORT FynBTreeFile : public FynRoot {
   [[nodiscard]] VykMsg* start(FynMode mode, bool reload);
   [[nodiscard]] VykMsg* commit();
   VykMsg* abort();
+  FynMode transactionMode() const { return transactionMode_; }
   bool inTransaction() const { return transactionMode_ != fynNoMode; }
   // Writes all changes into the running transaction.
   [[nodiscard]] VykMsg* save();
+  // Saves if a write transaction runs. Without one, the changes are lost, and the file may be another
+  // writer's.
+  [[nodiscard]] VykMsg* close() { return pageManager_.transactionMode() == fynWrite ? save() : nullptr; }
 
   // The value of a key. ISS_NO_SUCH_KEY leaves the cursor on the next greater key; an empty tree answers
   // ISS_BTREENODE_EMPTY.

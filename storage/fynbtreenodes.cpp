@@ -146,6 +146,14 @@ VykMsg* FynBTreeNodes::first(FynBTreeLeafRef& leaf) {
   return current(leaf);
 }
 
+VykMsg* FynBTreeNodes::last(FynBTreeLeafRef& leaf) {
+  node_ = std::max(root_.count(), 1u) - 1;
+  FynBTreePage* page;
+  if (VykMsg* cause = node(node_, page)) return cause;
+  entry_ = std::max(page->count(), 1u) - 1;
+  return current(leaf);
+}
+
 VykMsg* FynBTreeNodes::next(FynBTreeLeafRef& leaf) {
   FynBTreePage* page;
   if (VykMsg* cause = node(node_, page)) return cause;
@@ -205,23 +213,13 @@ VykMsg* FynBTreeNodes::pairsBefore(std::uint32_t& pairs) {
 }
 
 VykMsg* FynBTreeNodes::seek(std::uint32_t& pair, FynBTreeLeafRef& leaf) {
-  for (std::uint32_t i = 0; i < root_.count(); ++i) {
+  for (node_ = entry_ = 0; node_ + 1 < root_.count(); ++node_) {
     std::uint32_t pairs;
-    if (VykMsg* cause = pairsIn(i, pairs)) return cause;
-    if (pair >= pairs) {
-      pair -= pairs;
-      continue;
-    }
-    node_ = i;
-    entry_ = 0;
-    VykMsg* cause = current(leaf);
-    while (!cause && pair >= leaf.count) {
-      pair -= leaf.count;
-      cause = next(leaf);
-    }
-    return cause;
+    if (VykMsg* cause = pairsIn(node_, pairs)) return cause;
+    if (pair < pairs) break;
+    pair -= pairs;
   }
-  return VykError(empty() ? ISS_BTREENODE_EMPTY : ISS_BTREENODE_EOT);
+  return current(leaf);
 }
 
 bool FynBTreeNodes::takes(std::string_view key) const {

@@ -51,14 +51,15 @@ class FynBTreeNodes {
   // ISS_BTREENODE_EMPTY.
   [[nodiscard]] VykMsg* find(std::string_view key, FynBTreeLeafRef& leaf);
   [[nodiscard]] VykMsg* first(FynBTreeLeafRef& leaf);
+  [[nodiscard]] VykMsg* last(FynBTreeLeafRef& leaf);
   [[nodiscard]] VykMsg* next(FynBTreeLeafRef& leaf);
   [[nodiscard]] VykMsg* prev(FynBTreeLeafRef& leaf);
   [[nodiscard]] VykMsg* current(FynBTreeLeafRef& leaf);
 
   // Pairs are counted over all leaves in key order, from 0. One sum per node is kept in memory.
   [[nodiscard]] VykMsg* pairsBefore(std::uint32_t& pairs);
-  // Moves to the leaf of a pair, whose number becomes that within the leaf; ISS_BTREENODE_EOT past the
-  // last one.
+  // Moves to the first leaf of the node that holds a pair, or of the last node; the pair is then counted
+  // from there on.
   [[nodiscard]] VykMsg* seek(std::uint32_t& pair, FynBTreeLeafRef& leaf);
 
   // Whether the key is short enough for the index.
