@@ -40,21 +40,30 @@ class FilledPages : public StorageWorkload {
     return write(file, entries);
   }
 
-  Content content(FynPageManager& file) override {
+  VykMsg* read(FynPageManager& file, std::string& content) override {
     FynPageId list;
     std::vector<Entry> entries;
-    EXPECT_EQ(read(file, list, entries), nullptr);
-    Content result{{}, {list}};
+    if (VykMsg* cause = read(file, list, entries)) return cause;
     VykString key;
     std::vector<unsigned char> data;
-    for (std::uint32_t n = 0; !file.getKeyAt(n, key, data); ++n) result.text += key.view();
+    for (std::uint32_t n = 0; !file.getKeyAt(n, key, data); ++n) content += key.view();
     for (const Entry& entry : entries) {
-      result.pages.push_back(entry.page);
-      std::string bytes(entry.page.size, '\0');
-      EXPECT_EQ(file.get(entry.page, 0, bytes.data(), entry.page.size), nullptr);
-      EXPECT_EQ(bytes, std::string(entry.page.size, static_cast<char>(entry.fill)));
-      result.text += " " + std::to_string(entry.page.size) + "x" + std::to_string(entry.fill);
+      std::string bytes(std::min(entry.page.size, largest_), '\0');
+      if (VykMsg* cause = file.get(entry.page, 0, bytes.data(), static_cast<std::uint32_t>(bytes.size()))) {
+        return cause;
+      }
+      const bool whole = bytes == std::string(bytes.size(), static_cast<char>(entry.fill));
+      content +=
+          (whole ? " " : " damaged ") + std::to_string(bytes.size()) + "x" + std::to_string(entry.fill);
     }
+    return nullptr;
+  }
+
+  std::vector<FynPageId> pages(FynPageManager& file) override {
+    std::vector<FynPageId> result(1);
+    std::vector<Entry> entries;
+    EXPECT_EQ(read(file, result[0], entries), nullptr);
+    for (const Entry& entry : entries) result.push_back(entry.page);
     return result;
   }
 
@@ -145,47 +154,10 @@ TEST(PageTransactions, SurviveAFullDisk) {
   }
 }
 
-// A damaged file gives messages: no crash, no endless chain, no memory for a size that cannot be.
 TEST(PageTransactions, RefuseDamagedFiles) {
-  const Silence silence;
   for (const FynPageManagerLayout& layout : layouts) {
     FilledPages pages(layout.pageSets.back());
-    std::string sound;
-    {
-      SimulatedDisk disk;
-      FynPageManager file(crashFile, layout, 0);
-      for (int step = 0; step < 6; ++step) ASSERT_EQ(pages.transaction(file, step), nullptr);
-      ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
-      ASSERT_EQ(pages.change(file, 6), nullptr);
-      ASSERT_EQ(file.readyCommit(), nullptr);
-      sound = disk[crashFile];
-    }
-    std::mt19937 random(1);
-    int usable = 0;
-    for (int trial = 0; trial < 3000; ++trial) {
-      std::string damaged = sound;
-      if (trial % 10 == 0) damaged.resize(random() % sound.size());
-      for (auto flips = random() % 4; flips > 0 && !damaged.empty(); --flips) {
-        // Half of them in the file header, where everything begins.
-        damaged[random() % std::min<std::size_t>(random() % 2 ? 120 : damaged.size(), damaged.size())] ^=
-            static_cast<char>(1 << random() % 8);
-      }
-      SimulatedDisk disk;
-      disk.replaceFiles({{crashFile, damaged}});
-      FynPageManager file(crashFile, fynWrite, 0);
-      if (file.ctError()) continue;
-      if (random() % 2 == 0 || file.recover()) static_cast<void>(file.restore());
-      std::vector<FynPageStats> stats;
-      static_cast<void>(file.pageSetStats(stats));
-      for (int step = 7; step < 10; ++step) {
-        if (!pages.transaction(file, step)) {
-          ++usable;
-        } else if (file.abort()) {
-          break;
-        }
-      }
-    }
-    EXPECT_GT(usable, 100);
+    surviveDamage(pages, layout, 3000);
   }
 }
 

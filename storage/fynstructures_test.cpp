@@ -46,31 +46,35 @@ class Structures : public StorageWorkload {
     return file.setKey("step", &step, sizeof step);
   }
 
-  Content content(FynPageManager& file) override {
+  VykMsg* read(FynPageManager& file, std::string& content) override {
     ClientMessages client;
     Open open(file, client.handler(), false);
-    EXPECT_TRUE(open.good);
-    Content result;
+    if (!open.good) return failure(file);
     std::string_view key, value;
-    EXPECT_EQ(open.dictionary->verify(true, false), nullptr);
+    if (VykMsg* cause = open.dictionary->verify(true, false)) return cause;
     for (VykMsg* end = open.dictionary->current(key, value); !end; end = open.dictionary->next(key, value)) {
-      result.text.append(key).append("=").append(value).append(" ");
+      content.append(key).append("=").append(value).append(" ");
     }
     for (std::uint32_t n = 1; n <= 100; ++n) {
       std::string_view record, name;
-      if (open.records->find(n, record)) result.text.append(std::to_string(n)).append(record).append(" ");
+      if (open.records->find(n, record)) content.append(std::to_string(n)).append(record).append(" ");
       if (open.names->getName(n, name)) {
-        result.text.append(name).append(" is " + std::to_string(open.names->value(n)) + ", ");
-        EXPECT_EQ(open.names->lookup(std::string(name)), static_cast<std::int32_t>(n));
+        content.append(name).append(" is " + std::to_string(open.names->value(n)) + ", ");
+        if (open.names->lookup(std::string(name)) != static_cast<std::int32_t>(n)) return failure(file);
       }
     }
     int step = 0;
     std::uint32_t length = sizeof step;
-    EXPECT_EQ(file.getKey("step", &step, length), nullptr);
-    result.text += std::to_string(step);
+    if (VykMsg* cause = file.getKey("step", &step, length)) return cause;
+    content += std::to_string(step);
+    return nullptr;
+  }
+
+  std::vector<FynPageId> pages(FynPageManager& file) override {
+    std::vector<FynPageId> result;
     for (const char* tree : {"Dictionary", "Records", "Names", "Names Value AM 1.0"}) {
       const std::vector<FynPageId> pages = pagesOfBTree(file, tree);
-      result.pages.insert(result.pages.end(), pages.begin(), pages.end());
+      result.insert(result.end(), pages.begin(), pages.end());
     }
     return result;
   }
@@ -117,6 +121,11 @@ TEST(Structures, SurviveACrashAtAnyMoment) {
 TEST(Structures, SurviveAFullDisk) {
   Structures structures;
   surviveFullDisk(structures, layout, 4);
+}
+
+TEST(Structures, RefuseDamagedFiles) {
+  Structures structures;
+  surviveDamage(structures, layout, 2000);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 //   class Dictionary : public StorageWorkload { ... };
 //   surviveEveryCrash(dictionary, layout, 10);
 //   surviveFullDisk(dictionary, layout, 4);
+//   surviveDamage(dictionary, layout, 1000);
 #pragma once
 
 #include <gtest/gtest.h>
@@ -20,17 +21,14 @@
 // Structures in a storage file, opened anew for every call.
 class StorageWorkload {
  public:
-  // All that can be read from the structures, and the pages that they use.
-  struct Content {
-    std::string text;
-    std::vector<FynPageId> pages;
-  };
-
   virtual ~StorageWorkload() = default;
   // Changes the structures in a write transaction, in a way that depends only on the step and on what they
   // hold; step 0 makes them.
   virtual VykMsg* change(FynPageManager& file, int step) = 0;
-  virtual Content content(FynPageManager& file) = 0;
+  // All that can be read from the structures.
+  virtual VykMsg* read(FynPageManager& file, std::string& content) = 0;
+  // The pages that they use.
+  virtual std::vector<FynPageId> pages(FynPageManager& file) = 0;
 
   // One transaction; null when it was committed. After a failure it is still open.
   VykMsg* transaction(FynPageManager& file, int step) {
@@ -39,13 +37,14 @@ class StorageWorkload {
     if (VykMsg* cause = file.readyCommit()) return cause;
     return file.commit();
   }
-  // The text, when it can be read and every page has one use.
+  // The content, when it can be read and every page has one use.
   std::string check(FynPageManager& file, SimulatedDisk& disk) {
+    std::string content;
     EXPECT_EQ(file.start(fynRead), qoTransSuccess);
-    const Content found = content(file);
+    EXPECT_EQ(read(file, content), nullptr);
+    EXPECT_EQ(accountForPages(disk[file.fileName().c_str()], pages(file)), "");
     EXPECT_EQ(file.commit(), nullptr);
-    EXPECT_EQ(accountForPages(disk[file.fileName().c_str()], found.pages), "");
-    return found.text;
+    return content;
   }
 };
 
@@ -74,7 +73,8 @@ inline void surviveEveryCrash(StorageWorkload& workload, const FynPageManagerLay
       ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
       ASSERT_EQ(workload.change(file, step), nullptr);
       ASSERT_EQ(ready ? file.readyCommit() : nullptr, nullptr);
-      const std::string text = ready ? workload.content(file).text : "";
+      std::string text;
+      ASSERT_EQ(ready ? workload.read(file, text) : nullptr, nullptr);
       ASSERT_EQ(committed ? file.commit() : file.abort(), nullptr);
       transactions.push_back({begun, record.operations(), committed, text});
       ASSERT_EQ(workload.check(file, record) == text, committed);
@@ -165,4 +165,46 @@ inline void surviveFullDisk(StorageWorkload& workload, const FynPageManagerLayou
       if (testing::Test::HasFailure()) return;
     }
   }
+}
+
+// Flips bits and cuts the end of a file that holds a transaction which is ready. What comes of it is a
+// message: no crash, no endless chain, no memory for a size that cannot be.
+inline void surviveDamage(StorageWorkload& workload, const FynPageManagerLayout& layout, int trials) {
+  const Silence silence;
+  SimulatedDisk disk;
+  {
+    FynPageManager file(crashFile, layout, 0);
+    for (int step = 0; step < 4; ++step) ASSERT_EQ(workload.transaction(file, step), nullptr);
+    ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(workload.change(file, 4), nullptr);
+    ASSERT_EQ(file.readyCommit(), nullptr);
+  }
+  const std::string sound = disk[crashFile];
+  std::mt19937 random(1);
+  int usable = 0;
+  for (int trial = 0; trial < trials; ++trial) {
+    std::string damaged = sound;
+    if (trial % 10 == 0) damaged.resize(random() % sound.size());
+    for (auto flips = random() % 4; flips > 0 && !damaged.empty(); --flips) {
+      // Half of them in the file header, where everything begins.
+      const std::size_t end = std::min<std::size_t>(random() % 2 ? 120 : damaged.size(), damaged.size());
+      damaged[random() % end] ^= static_cast<char>(1 << random() % 8);
+    }
+    disk.replaceFiles({{crashFile, damaged}});
+    FynPageManager file(crashFile, fynWrite, 0);
+    if (file.ctError()) continue;
+    if (random() % 2 == 0 || file.recover()) static_cast<void>(file.restore());
+    std::vector<FynPageStats> stats;
+    static_cast<void>(file.pageSetStats(stats));
+    std::string content;
+    static_cast<void>(workload.read(file, content));
+    for (int step = 5; step < 8; ++step) {
+      if (!workload.transaction(file, step)) {
+        ++usable;
+      } else if (file.abort()) {
+        break;
+      }
+    }
+  }
+  EXPECT_GT(usable, trials / 10);
 }
