@@ -10,7 +10,9 @@ namespace {
 
 constexpr std::size_t growthStep = 16;
 
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
+char lower(char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+}
 
 }  // namespace
 
@@ -42,9 +44,8 @@ VykString::VykString(const VykString& other) noexcept : shared_(other.shared_) {
 VykString::VykString(VykString&& other) noexcept : shared_(std::exchange(other.shared_, nullptr)) {}
 
 VykString& VykString::operator=(const VykString& other) noexcept {
-  if (other.shared_) ++other.shared_->users;
-  release();
-  shared_ = other.shared_;
+  VykString copy(other);
+  std::swap(shared_, copy.shared_);
   return *this;
 }
 
@@ -53,7 +54,9 @@ VykString& VykString::operator=(VykString&& other) noexcept {
   return *this;
 }
 
-VykString::~VykString() { release(); }
+VykString::~VykString() {
+  release();
+}
 
 VykString::Shared* VykString::allocate(std::size_t capacity) {
   return new (::operator new(sizeof(Shared) + capacity + 1)) Shared{1, 0, capacity};
@@ -119,7 +122,8 @@ int VykString::compareTo(std::string_view other, bool ignoreCase) const {
   if (!ignoreCase) return view().compare(other);
   const std::size_t common = std::min(length(), other.size());
   for (std::size_t i = 0; i < common; ++i) {
-    const int difference = static_cast<unsigned char>(lower(data()[i])) - static_cast<unsigned char>(lower(other[i]));
+    const int difference =
+        static_cast<unsigned char>(lower(data()[i])) - static_cast<unsigned char>(lower(other[i]));
     if (difference != 0) return difference;
   }
   return length() < other.size() ? -1 : length() > other.size();
@@ -158,7 +162,9 @@ VykStringTrimmer VykString::buffer(std::size_t count) {
   return VykStringTrimmer(*this);
 }
 
-VykStringTrimmer::~VykStringTrimmer() { string_.resize(std::strlen(string_.c_str())); }
+VykStringTrimmer::~VykStringTrimmer() {
+  string_.resize(std::strlen(string_.c_str()));
+}
 
 std::FILE* VykString::fileReadLine(std::FILE* stream) {
   if (!stream) return nullptr;
@@ -189,4 +195,6 @@ VykString operator+(const VykString& a, std::string_view b) {
   return result.append(b);
 }
 
-VykString operator+(const char* a, const VykString& b) { return VykString(a).append(b); }
+VykString operator+(const char* a, const VykString& b) {
+  return VykString(a).append(b);
+}
