@@ -1,6 +1,8 @@
 #include "platform/qopath.h"
 
+#include <filesystem>
 #include <string>
+#include <system_error>
 #include <unistd.h>
 
 #include "platform/fynhost.h"
@@ -81,7 +83,9 @@ VykString qoLibraryDir() {
   return FynHost::current().libraryDirectory();
 }
 VykString qoTempDir() {
-  return FynHost::current().temporaryDirectory();
+  const VykString directory = FynHost::current().temporaryDirectory();
+  std::error_code none;
+  return directory.empty() ? VykString(std::filesystem::temp_directory_path(none).string()) : directory;
 }
 
 bool qoLocateFile(std::string_view name, VykString& found) {
