@@ -1,11 +1,11 @@
 // Language components: the pieces that a language system is made of.
 //
-// A component implements one protocol ("Canonizer") in one variant ("Standard8Bit"). It is made by its descriptor, which
-// the component manager finds by these names, and then set up once: from its definition when a database is created, or
-// from what it stored there when the database is opened.
+// A component implements one protocol ("Canonizer") in one variant ("Standard8Bit"). It is made by its
+// descriptor, which the component manager finds by these names, and then set up once: from its definition
+// when a database is created, or from what it stored there when the database is opened.
 //
-// A stored component begins with its identification, seven strings, and goes on with data of its own. The texts of the
-// identification must match at the next open, so they never change, not even in spelling.
+// A stored component begins with its identification, seven strings, and goes on with data of its own. The
+// texts of the identification must match at the next open, so they never change, not even in spelling.
 #pragma once
 
 #include <cstddef>
@@ -21,8 +21,8 @@
 struct FYN_EXPORT FynProtocolInfo {
   VykString name, info, vendor, protocol, subProtocol, majorVersion, minorVersion;
 
-  // Whether this answers a request. An empty text on either side fits anything, but the protocol must be the same. Case
-  // does not count.
+  // Whether this answers a request. An empty text on either side fits anything, but the protocol must be the
+  // same. Case does not count.
   bool matches(const FynProtocolInfo& wanted) const;
 
   std::size_t storedSize() const;
@@ -45,8 +45,8 @@ class FYN_EXPORT FynLangSysRTTI : public VykReference {
   // Components work together when their characters have the same width.
   VykMsg* checkCompatible(const FynLangSysRTTI& other) const;
 
-  // `definition` is the component's entry in the definition of its language system: the value is a list that begins with
-  // the sub-protocol. Files that it names are looked for on the path.
+  // `definition` is the component's entry in the definition of its language system: the value is a list that
+  // begins with the sub-protocol. Files that it names are looked for on the path.
   virtual VykMsg* createFromDef(const VykSearchPath& path, const FynSchemaElt& definition);
 
   // The identification and the data behind it. Reading refuses a count or length that goes past the buffer.

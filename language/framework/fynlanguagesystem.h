@@ -1,7 +1,7 @@
 // FynLanguageSystem: the one interface through which the engine handles language.
 //
-// Each database has one. Indexing and search turn text into tokens with it, bring words into canonical form, and turn
-// them into the keys of the dictionary and back.
+// Each database has one. Indexing and search turn text into tokens with it, bring words into canonical form,
+// and turn them into the keys of the dictionary and back.
 #pragma once
 
 #include <cstddef>
@@ -29,12 +29,13 @@ class FYN_EXPORT FynLanguageSystem : public FynLangSysRTTI, public FynNameCanoni
   virtual bool hasDecompounder() const = 0;
   virtual bool hasCognateGenerator() const = 0;
 
-  // Scans the text from its position into the list, which is emptied first, until the list is full or the text is used
-  // up: call again while the position is below the length. A list without room first grows by 5. A text whose position
-  // is 0 is brought into canonical form as a whole before.
+  // Scans the text from its position into the list, which is emptied first, until the list is full or the
+  // text is used up: call again while the position is below the length. A list without room first grows by 5.
+  // A text whose position is 0 is brought into canonical form as a whole before.
   //
-  // A stop word at the end of the text stays in the list, marked, as it may go on in the next text; `firstTruncated` is
-  // the first token that may, or -1. A message stops the scan; the tokens made so far stay.
+  // A stop word at the end of the text stays in the list, marked, as it may go on in the next text;
+  // `firstTruncated` is the first token that may, or -1. A message stops the scan; the tokens made so far
+  // stay.
   virtual VykMsg* scanTokens(FynTextBuffer& text, FynTokenList& tokens, std::int32_t& firstTruncated,
                              unsigned flags) = 0;
 

@@ -1,7 +1,7 @@
 // What each kind of language component does, beside what all of them do (fyncomponent.h).
 //
-// Text passes in text buffers, "from the position" meaning the bytes from the buffer's position to its end. Components
-// work on bytes of the character set that they serve, and allocate nothing per word.
+// Text passes in text buffers, "from the position" meaning the bytes from the buffer's position to its end.
+// Components work on bytes of the character set that they serve, and allocate nothing per word.
 #pragma once
 
 #include <cstddef>
@@ -83,8 +83,13 @@ class FYN_EXPORT FynDecompounder : public FynLangSysRTTI {
       : FynLangSysRTTI(OLI_PROTO_LSS_Decompounder, subProtocol, name, info) {}
 };
 
-class FynCognateIterator;
 class FynDictionary;
+
+// Walks terms of a dictionary; the generators that make one say which.
+class FynCognateIterator {
+ public:
+  virtual ~FynCognateIterator() = default;
+};
 
 class FYN_EXPORT FynCognateGenerator : public FynLangSysRTTI {
  public:
@@ -120,7 +125,8 @@ class FynStopWordIterator {
 
 class FYN_EXPORT FynStopWordList : public FynLangSysRTTI {
  public:
-  // Reads the words that the definition names, in the canonical form of that system. Not needed after a restore.
+  // Reads the words that the definition names, in the canonical form of that system. Not needed after a
+  // restore.
   virtual VykMsg* bind(FynLanguageSystem& system) = 0;
   virtual bool isStopWord(std::string_view word) const = 0;
   virtual std::size_t count() const = 0;

@@ -1,7 +1,8 @@
-// FynToken: a piece of scanned text, a word or the delimiters between two words. FynTokenList: the words of a scan.
+// FynToken: a piece of scanned text, a word or the delimiters between two words. FynTokenList: the words of a
+// scan.
 //
-// Both are made to be used again: a token that is reset keeps the room for its text, and a list keeps the tokens that
-// dropped out of it behind its count. So scanning one buffer after another allocates nothing.
+// Both are made to be used again: a token that is reset keeps the room for its text, and a list keeps the
+// tokens that dropped out of it behind its count. So scanning one buffer after another allocates nothing.
 #pragma once
 
 #include <cstddef>
@@ -17,11 +18,11 @@ class FynLanguageSystem;
 class FYN_EXPORT FynToken {
  public:
   enum Flag : std::uint16_t {
-    indexTerm = 1,        // a word to be indexed and searched
-    maybeTruncated = 2,   // ran into the end of the text and may go on in the next one
+    indexTerm = 1,       // a word to be indexed and searched
+    maybeTruncated = 2,  // ran into the end of the text and may go on in the next one
     stopWord = 4,
     delimiters = 8,
-    number = 16,          // an unsigned decimal number
+    number = 16,  // an unsigned decimal number
     stemmed = 64,
   };
 

@@ -1,0 +1,19 @@
+#include "language/components/fyncomponents.h"
+
+#include "language/components/fyncollatorstd8bit.h"
+#include "language/components/fyngermanstemmer.h"
+#include "language/components/fynstemporter.h"
+#include "language/components/fynstopwordstd8bit.h"
+#include "language/framework/fyncomponentmanager.h"
+
+void FynRegisterComponents() {
+  static const bool once = [] {
+    FynComponentManager& manager = FynGetComponentManager();
+    manager.add(FynDescribe<FynStemPorter>());
+    manager.add(FynDescribe<FynGermanStemmer>());
+    manager.add(FynDescribe<FynCollatorStd8Bit>());
+    manager.add(FynDescribe<FynStopWordStd8Bit>());
+    return true;
+  }();
+  static_cast<void>(once);
+}

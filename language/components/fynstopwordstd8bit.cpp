@@ -1,0 +1,166 @@
+#include "language/components/fynstopwordstd8bit.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <string>
+
+#include "platform/qostream.h"
+#include "resources/lss.h"
+#include "schema/fyndeffile.h"
+
+namespace {
+
+// From the length and the bytes at both ends: good enough for a few hundred words, and quick.
+std::size_t hashOf(std::string_view word) {
+  std::uint64_t first = 0, last = 0;
+  const std::size_t size = std::min<std::size_t>(word.size(), 8);
+  std::memcpy(&first, word.data(), size);
+  std::memcpy(&last, word.data() + word.size() - size, size);
+  return static_cast<std::size_t>(((first ^ std::rotl(last, 29)) + word.size()) * 0x9E3779B97F4A7C15U >> 32);
+}
+
+class WordIterator : public FynStopWordIterator {
+ public:
+  explicit WordIterator(const FynStrHash& words) : words_(words) { rewind(); }
+
+  bool next(std::string_view& word) override {
+    while (bucket_ < words_.buckets.size() && entry_ == words_.buckets[bucket_].end()) {
+      if (++bucket_ < words_.buckets.size()) entry_ = words_.buckets[bucket_].begin();
+    }
+    if (bucket_ >= words_.buckets.size()) return false;
+    word = entry_->key;
+    ++entry_;
+    return true;
+  }
+  void rewind() override {
+    bucket_ = 0;
+    if (!words_.buckets.empty()) entry_ = words_.buckets[0].begin();
+  }
+
+ private:
+  const FynStrHash& words_;
+  std::size_t bucket_ = 0;
+  FynStrHash::Chain::const_iterator entry_;
+};
+
+}  // namespace
+
+FynStopWordStd8Bit::FynStopWordStd8Bit()
+    : FynStopWordList(OLI_SUBPROTO_LSS_Standard8Bit, LSS_Std8Bit_StopWordList_NAME,
+                      LSS_Std8Bit_StopWordList_INFO),
+      words_(qoStrHashCreate(1)) {
+  index();
+}
+
+FynLocale FynStopWordStd8Bit::locale() const {
+  return {{}, {}, VykResultString(LSS_ISO_8859_1, true)};
+}
+
+VykMsg* FynStopWordStd8Bit::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
+  const VykString name = definition.value().at(2).string();
+  if (name.empty()) return VykError(LSS_MISSING_FILENAME);
+  fileName_ = path.resolve(name);
+  return fileName_.empty() ? VykError(LSS_FILENOTFOUND_ONPATH, name, path.path()) : nullptr;
+}
+
+VykMsg* FynStopWordStd8Bit::bind(FynLanguageSystem& system) {
+  VykMsg* message = load(fileName_);
+  if (!message) message = canonize(system);
+  index();
+  return message;
+}
+
+VykMsg* FynStopWordStd8Bit::load(const VykString& fileName) {
+  FynTextLines file;
+  if (VykMsg* cause = file.read(fileName)) return VykError(cause, VYK_FAILED_FILE_OPEN, fileName);
+  words_ = qoStrHashCreate(
+      static_cast<std::uint32_t>(std::clamp<std::int64_t>(qoFileSize(fileName.c_str()), 1, 10000)));
+  std::string_view line;
+  for (bool ended = false; file.next(line, ended);) {
+    if (VykMsg* message = insert(line)) return message;
+  }
+  return nullptr;
+}
+
+VykMsg* FynStopWordStd8Bit::canonize(FynLanguageSystem& system) {
+  auto canonical = qoStrHashCreate(static_cast<std::uint32_t>(words_->count));
+  WordIterator words(*words_);
+  for (std::string_view word; words.next(word);) {
+    VykString text(word);
+    if (VykMsg* message = system.canonize(text)) return message;
+    if (!qoStrHashInsert(*canonical, text.c_str(), 0)) {
+      return VykError(LSS_STOPWORD_CANONIZE_ERROR, canonical->count, words_->count);
+    }
+  }
+  words_ = std::move(canonical);
+  return nullptr;
+}
+
+VykMsg* FynStopWordStd8Bit::addWord(std::string_view word) {
+  VykMsg* message = insert(word);
+  index();
+  return message;
+}
+
+// An empty word is passed over, one that is too long refused.
+VykMsg* FynStopWordStd8Bit::insert(std::string_view word) {
+  const std::string text(word.substr(0, word.find('\0')));
+  const bool good = text.empty() || qoStrHashInsert(*words_, text.c_str(), 0);
+  return good ? nullptr : VykError(LSS_STOPWORD_CANONIZE_ERROR, words_->count, words_->count + 1);
+}
+
+void FynStopWordStd8Bit::index() {
+  places_.assign(std::bit_ceil(2 * words_->count + 2), {});
+  WordIterator words(*words_);
+  for (std::string_view word; words.next(word);) place(word);
+}
+
+void FynStopWordStd8Bit::place(std::string_view word) {
+  const std::size_t mask = places_.size() - 1;
+  std::size_t i = hashOf(word) & mask;
+  while (!places_[i].empty()) i = (i + 1) & mask;
+  places_[i] = word;
+}
+
+bool FynStopWordStd8Bit::isStopWord(std::string_view word) const {
+  const std::size_t mask = places_.size() - 1;
+  for (std::size_t i = hashOf(word) & mask; !places_[i].empty(); i = (i + 1) & mask) {
+    if (places_[i] == word) return true;
+  }
+  return false;
+}
+
+std::unique_ptr<FynStopWordIterator> FynStopWordStd8Bit::newStopWordIterator() const {
+  return std::make_unique<WordIterator>(*words_);
+}
+
+std::size_t FynStopWordStd8Bit::dataSize() const {
+  std::size_t size = 4;
+  WordIterator words(*words_);
+  for (std::string_view word; words.next(word);) size += qoPackStringSize(word);
+  return size;
+}
+
+VykMsg* FynStopWordStd8Bit::storeData(FynPackedBuffer& out) const {
+  qoPackPutU32(out, static_cast<std::uint32_t>(words_->count));
+  WordIterator words(*words_);
+  for (std::string_view word; words.next(word);) qoPackPutString(out, word);
+  return nullptr;
+}
+
+VykMsg* FynStopWordStd8Bit::restoreData(const VykSearchPath&, FynPackedBuffer& in) {
+  std::uint32_t count = 0;
+  qoPackGetU32(in, count);
+  if (count > in.left() / 4) return VykError(LSS_STOPWORD_RESTOREFROM, 0, count);
+  words_ = qoStrHashCreate(count);
+  for (std::uint32_t i = 0; i < count; ++i) {
+    VykString word;
+    qoPackGetString(in, word);
+    if (!in.ok() || word.empty() || !qoStrHashInsert(*words_, word.c_str(), 0)) {
+      return VykError(LSS_STOPWORD_RESTOREFROM, i, count);
+    }
+  }
+  index();
+  return nullptr;
+}

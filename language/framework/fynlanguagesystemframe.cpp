@@ -1,0 +1,326 @@
+#include "language/framework/fynlanguagesystemframe.h"
+
+#include "language/framework/fyncomponentmanager.h"
+#include "resources/lss.h"
+#include "resources/schema.h"
+#include "schema/fynschema.h"
+
+FynLanguageSystemFrame::FynLanguageSystemFrame()
+    : FynLanguageSystem(OLI_SUBPROTO_LSS_StdFrameWork, LSS_Standard8Bit_NAME, LSS_Standard8Bit_INFO) {}
+
+VykMsg* FynLanguageSystemFrame::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
+  const FynSchemaElt& settings = definition.value();
+  const auto text = [&](std::int32_t key) { return settings.lookup(FynSchemaKey(key)).string(); };
+  locale_ = {text(SCHEMA_KEY_Language), text(SCHEMA_KEY_Territory), text(SCHEMA_KEY_Charset)};
+
+  VykMsg* message = create(stringOps_, path, settings, OLI_PROTO_LSS_StringOps, required);
+  if (!message) message = create(preCanonizer_, path, settings, SCHEMA_KEY_PreCanonizer, optional);
+  if (!message && preCanonizer_ && preCanonizer_->changesSize()) {
+    const FynProtocolInfo& info = preCanonizer_->protocolInfo();
+    message = VykError(LSS_PRECAN_SIZECHANGE, info.name, info.subProtocol);
+  }
+  if (!message) message = create(postCanonizer_, path, settings, SCHEMA_KEY_PostCanonizer, optional);
+  if (!message) message = create(wordScanner_, path, settings, OLI_PROTO_LSS_WordScanner, required);
+  if (!message) message = create(stemmer_, path, settings, OLI_PROTO_LSS_Stemmer, required);
+  if (!message) message = stemmer_->setLanguageSystem(*this);
+  if (!message) message = create(decompounder_, path, settings, OLI_PROTO_LSS_Decompounder, optional);
+  if (!message) message = create(cognateGenerator_, path, settings, OLI_PROTO_LSS_CognateGenerator, optional);
+  if (!message) message = create(collator_, path, settings, OLI_PROTO_LSS_Collator, required);
+  if (!message) message = create(stopWordList_, path, settings, OLI_PROTO_LSS_StopWordList, required);
+  if (!message) message = stopWordList_->bind(*this);
+  if (!message) message = create(paragraphScanner_, path, settings, OLI_PROTO_LSS_ParagraphScan, required);
+  if (message) return message;
+
+  if (locale_.language.empty()) {
+    locale_.language = VykResultString(LSS_DEFAULT_LocaleLanguage, true);
+    if (locale_.territory.empty()) locale_.territory = VykResultString(LSS_DEFAULT_LocaleTerritory, true);
+  }
+  if (locale_.charset.empty()) locale_.charset = VykResultString(LSS_DEFAULT_LocaleCharSet, true);
+  return nullptr;
+}
+
+namespace {
+
+// The protocol that serves under a definition key; most keys are the name of the protocol.
+std::int32_t protocolOf(std::int32_t key) {
+  return key == SCHEMA_KEY_PreCanonizer || key == SCHEMA_KEY_PostCanonizer ? OLI_PROTO_LSS_Canonizer : key;
+}
+
+}  // namespace
+
+template <typename Component>
+VykMsg* FynLanguageSystemFrame::create(VykPointer<Component>& component, const VykSearchPath& path,
+                                       const FynSchemaElt& settings, std::int32_t key, Need need) {
+  const VykString keyText = VykResultString(key, true), protocol = VykResultString(protocolOf(key), true);
+  const FynSchemaElt entry = settings.findEntry(keyText);
+  if (entry.isEmpty())
+    return need == optional ? nullptr : VykError(LSS_MISSING_SCHEMA_FOR_PROTOCOL, keyText, protocol);
+  const FynSchemaElt& subProtocol = entry.value().at(1);
+  if (subProtocol.isEmpty()) return VykError(LSS_MISSING_SUBPROTOCOL, protocol);
+
+  FynProtocolInfo wanted;
+  wanted.protocol = protocol;
+  wanted.subProtocol = subProtocol.string();
+  VykPointer<Component> made;
+  if (VykMsg* message = FynGetComponentManager().make(wanted, made)) return message;
+  if (VykMsg* message = adopt(*made)) return message;
+  VykMsg* cause = made->createFromDef(path, entry);
+  if (!cause) cause = checkCompatible(*made);
+  if (cause) {
+    const FynProtocolInfo& info = made->protocolInfo();
+    return VykError(cause, LSS_CREATEFROMDEF, info.protocol, info.subProtocol, info.majorVersion,
+                    info.minorVersion);
+  }
+  component = made;
+  return nullptr;
+}
+
+// The first component settles the width of the characters; each may fill in what the definition leaves open.
+VykMsg* FynLanguageSystemFrame::adopt(const FynLangSysRTTI& component) {
+  if (maxBytesPerChar_ == 0) {
+    minBytesPerChar_ = component.minBytesPerChar();
+    maxBytesPerChar_ = component.maxBytesPerChar();
+    if (minBytesPerChar_ == 0 || minBytesPerChar_ > maxBytesPerChar_) {
+      return VykError(LSS_INVALID_CHARSIZES, component.protocolInfo().name, minBytesPerChar_,
+                      maxBytesPerChar_);
+    }
+  }
+  const FynLocale other = component.locale();
+  if (locale_.language.empty() && !other.language.empty()) {
+    locale_.language = other.language;
+    locale_.territory = other.territory;
+  }
+  if (locale_.charset.empty()) locale_.charset = other.charset;
+  return nullptr;
+}
+
+template <typename Visit>
+VykMsg* FynLanguageSystemFrame::eachStored(Visit&& visit) const {
+  const FynLangSysRTTI* const components[] = {
+      stringOps_.get(),    preCanonizer_.get(),    wordScanner_.get(),      postCanonizer_.get(),
+      stemmer_.get(),      decompounder_.get(),    cognateGenerator_.get(), collator_.get(),
+      stopWordList_.get(), paragraphScanner_.get()};
+  for (const FynLangSysRTTI* component : components) {
+    if (VykMsg* message = visit(component)) return message;
+  }
+  return nullptr;
+}
+
+std::size_t FynLanguageSystemFrame::dataSize() const {
+  std::size_t size = qoPackStringSize(locale_.language) + qoPackStringSize(locale_.territory) +
+                     qoPackStringSize(locale_.charset);
+  eachStored([&](const FynLangSysRTTI* component) -> VykMsg* {
+    size += 4 + (component ? component->storedSize() : 0);
+    return nullptr;
+  });
+  return size;
+}
+
+VykMsg* FynLanguageSystemFrame::storeData(FynPackedBuffer& out) const {
+  qoPackPutString(qoPackPutString(qoPackPutString(out, locale_.language), locale_.territory),
+                  locale_.charset);
+  return eachStored([&](const FynLangSysRTTI* component) {
+    qoPackPutU32(out, component ? static_cast<std::uint32_t>(component->storedSize()) : 0);
+    return component ? component->storeOn(out) : nullptr;
+  });
+}
+
+VykMsg* FynLanguageSystemFrame::restoreData(const VykSearchPath& path, FynPackedBuffer& in) {
+  qoPackGetString(qoPackGetString(qoPackGetString(in, locale_.language), locale_.territory), locale_.charset);
+  if (!in.ok() || in.left() == 0) return VykError(LSS_INBUFF_EMPTY);
+  VykMsg* message = restore(stringOps_, path, in, SCHEMA_KEY_StringOps, required);
+  if (!message) message = restore(preCanonizer_, path, in, SCHEMA_KEY_PreCanonizer, optional);
+  if (!message) message = restore(wordScanner_, path, in, SCHEMA_KEY_Tokenizer, required);
+  if (!message) message = restore(postCanonizer_, path, in, SCHEMA_KEY_PostCanonizer, optional);
+  if (!message) message = restore(stemmer_, path, in, SCHEMA_KEY_Stemmer, required);
+  if (!message) message = stemmer_->setLanguageSystem(*this);
+  if (!message) message = restore(decompounder_, path, in, SCHEMA_KEY_Decompounder, optional);
+  if (!message) message = restore(cognateGenerator_, path, in, SCHEMA_KEY_CognateGenerator, optional);
+  if (!message) message = restore(collator_, path, in, SCHEMA_KEY_Collator, required);
+  if (!message) message = restore(stopWordList_, path, in, SCHEMA_KEY_StopWordList, required);
+  if (!message) message = restore(paragraphScanner_, path, in, SCHEMA_KEY_ParagraphScan, required);
+  return message;
+}
+
+template <typename Component>
+VykMsg* FynLanguageSystemFrame::restore(VykPointer<Component>& component, const VykSearchPath& path,
+                                        FynPackedBuffer& in, std::int32_t name, Need need) {
+  const auto missing = [&](VykMsg* cause) {
+    return VykError(cause, LSS_MISSING_STORED_COMPONENT, VykResultString(name, true));
+  };
+  std::int32_t size = 0;
+  qoPackGetI32(in, size);
+  if (!in.ok()) return missing(VykError(LSS_INBUFF_EMPTY));
+  if (size < 0) return missing(VykError(LSS_NEG_STOREDSIZE, size));
+  if (size == 0) return need == optional ? nullptr : missing(VykError(LSS_COMPONENT_NOTSTORED));
+  if (static_cast<std::size_t>(size) > in.left()) return missing(VykError(LSS_INBUFF_EMPTY));
+
+  const std::size_t start = in.cursor();
+  FynProtocolInfo stored;
+  stored.restoreFrom(in);
+  if (stored.protocol.empty() || stored.subProtocol.empty())
+    return missing(VykError(LSS_NO_STORED_PROTOCOLINFO));
+  in.seek(start);
+  VykPointer<Component> made;
+  if (VykMsg* cause = FynGetComponentManager().make(stored, made)) return missing(cause);
+  if (VykMsg* cause = adopt(*made)) return missing(cause);
+  if (VykMsg* cause = made->restoreFrom(path, in)) return missing(cause);
+  const std::size_t used = in.cursor() - start;
+  if (used != static_cast<std::size_t>(size)) {
+    const bool tooMuch = used > static_cast<std::size_t>(size);
+    return missing(VykError(tooMuch ? LSS_COMPONENT_USEDTOOMUCH : LSS_COMPONENT_USEDTOOLITTLE,
+                            made->protocolInfo().name, used, size));
+  }
+  component = made;
+  return nullptr;
+}
+
+VykMsg* FynLanguageSystemFrame::precanonize(FynTextBuffer& text) {
+  const std::int32_t length = text.length();
+  VykMsg* message = preCanonizer_->canonize(text);
+  if (text.length() != length)
+    message = VykError(message, LSS_PRESCAN_CHANGED_BUFFER_LENGTH, length, text.length());
+  if (text.position() > 0) message = VykError(message, LSS_CANONIZER_CHANGED_BUFFER_CURRENT);
+  return message;
+}
+
+VykMsg* FynLanguageSystemFrame::scanTokens(FynTextBuffer& text, FynTokenList& tokens,
+                                           std::int32_t& firstTruncated, unsigned flags) {
+  tokens.rewind();
+  firstTruncated = -1;
+  if (preCanonizer_ && text.position() == 0) {
+    if (VykMsg* message = precanonize(text)) return message;
+  }
+  if (tokens.isFull()) tokens.grow(5);
+
+  const std::string_view bytes(text.data(), static_cast<std::size_t>(text.length()));
+  auto position = static_cast<std::size_t>(text.position());
+  VykMsg* message = nullptr;
+  while (!message && position < bytes.size() && !tokens.isFull()) {
+    const std::size_t start = position;
+    FynWordScannerProtocol::Word word{};
+    message = wordScanner_->nextWord(bytes, position, word);
+    text.position(static_cast<std::int32_t>(position));
+    if (message) break;
+    const auto add = [&](std::size_t from, std::size_t to, FynToken::Flag kind) {
+      if (tokens.isFull()) tokens.grow(tokens.count() + 1);
+      FynToken& token = tokens.next();
+      token.reset(this);
+      token.set(kind, true);
+      token.setSource(static_cast<std::uint32_t>(from), static_cast<std::uint32_t>(to - from));
+      return token.setText(bytes.substr(from, to - from)) ? nullptr : VykError(VYK_MEMORY);
+    };
+    if ((flags & keepDelimiters) && start < word.start) {
+      message = add(start, word.start, FynToken::delimiters);
+      if (!message) message = processWord(tokens, tokens.count() - 1, flags);
+    }
+    if (!message && word.start < word.end) {
+      message = add(word.start, word.end, FynToken::indexTerm);
+      tokens[tokens.count() - 1].set(FynToken::maybeTruncated, word.maybeTruncated);
+      if (!message) message = processWord(tokens, tokens.count() - 1, flags);
+    }
+  }
+  for (std::size_t i = 0; !message && i < tokens.count() && firstTruncated < 0; ++i) {
+    if (tokens[i].is(FynToken::maybeTruncated)) firstTruncated = static_cast<std::int32_t>(i);
+  }
+  return message;
+}
+
+// Does all that follows the scanning, for the last token of the list. A stop word that is taken out leaves
+// its place to the next word.
+VykMsg* FynLanguageSystemFrame::processWord(FynTokenList& tokens, std::size_t index, unsigned flags) {
+  if (postCanonizer_) {
+    if (VykMsg* message = postCanonizer_->canonize(tokens[index].text())) return message;
+  }
+  if (dropsStopWord(tokens[index], flags)) {
+    tokens.remove(index);
+    return nullptr;
+  }
+  if ((flags & decompoundWords) && decompounder_) {
+    if (VykMsg* message = splitCompound(tokens, index, flags)) return message;
+  }
+  for (std::size_t i = index; i < tokens.count(); ++i) {
+    if (VykMsg* message = finishWord(tokens[i], flags)) return message;
+  }
+  return nullptr;
+}
+
+bool FynLanguageSystemFrame::dropsStopWord(FynToken& token, unsigned flags) const {
+  if (!token.view().empty() && !stopWordList_->isStopWord(token.view())) return false;
+  token.set(FynToken::stopWord, true);
+  token.set(FynToken::indexTerm, false);
+  return !(flags & keepStopWords) && !token.is(FynToken::maybeTruncated);
+}
+
+// Splits the last word, and then its last part, for as long as that is shorter than the word it came from.
+VykMsg* FynLanguageSystemFrame::splitCompound(FynTokenList& tokens, std::size_t index, unsigned flags) {
+  while (index < tokens.count()) {
+    if (VykMsg* message = decompounder_->decompound(tokens[index], parts_)) return message;
+    if (parts_.count() < 2) return nullptr;
+    const std::size_t whole = tokens[index].view().size();
+    for (std::size_t i = parts_.count(); i-- > 0;) {
+      if (dropsStopWord(parts_[i], flags)) parts_.remove(i);
+    }
+    if (parts_.count() == 0) {
+      tokens.remove(index);
+      return nullptr;
+    }
+    tokens.replaceAt(index, parts_);
+    index += parts_.count() - 1;
+    if (tokens[index].view().size() >= whole) return nullptr;
+  }
+  return nullptr;
+}
+
+VykMsg* FynLanguageSystemFrame::finishWord(FynToken& token, unsigned flags) {
+  if (!token.is(FynToken::indexTerm)) return nullptr;
+  std::uint32_t value = 0;
+  token.set(FynToken::number, stringOps_->parseUnsigned(token.view(), value));
+  const bool stems = (flags & stemWords) && !token.is(FynToken::stemmed) && isStemmable(token.view());
+  return stems ? stemmer_->stem(token) : nullptr;
+}
+
+VykMsg* FynLanguageSystemFrame::canonize(FynTextBuffer& text) {
+  VykMsg* message = preCanonizer_ ? preCanonizer_->canonize(text) : nullptr;
+  return message || !postCanonizer_ ? message : postCanonizer_->canonize(text);
+}
+
+VykMsg* FynLanguageSystemFrame::sortableKey(std::string_view text, std::string& key, std::size_t maximum) {
+  return collator_->sortableKey(text, key, maximum);
+}
+
+VykMsg* FynLanguageSystemFrame::textFromKey(std::string_view key, FynTextBuffer& text) {
+  return collator_->textFromKey(key, text);
+}
+
+VykMsg* FynLanguageSystemFrame::tokenFromKey(std::string_view key, bool stemmed, FynToken& token) {
+  token.reset(this);
+  if (VykMsg* message = collator_->textFromKey(key, token.text())) return message;
+  std::uint32_t value = 0;
+  token.set(FynToken::stemmed, stemmed);
+  token.set(FynToken::indexTerm, true);
+  token.set(FynToken::number, stringOps_->parseUnsigned(token.view(), value));
+  return nullptr;
+}
+
+bool FynLanguageSystemFrame::isStemmable(std::string_view text) const {
+  return stemmer_->minimumLength() <= text.size() && !stringOps_->containsDigit(text);
+}
+
+VykMsg* FynLanguageSystemFrame::stemToken(FynToken& token) {
+  if (VykMsg* message = stemmer_->stem(token)) return message;
+  return canonize(token.text());
+}
+
+VykMsg* FynLanguageSystemFrame::decompound(const FynToken& word, FynTokenList& parts) {
+  parts.rewind();
+  return decompounder_ ? decompounder_->decompound(word, parts) : nullptr;
+}
+
+VykMsg* FynLanguageSystemFrame::makeCognateIterator(const FynToken& word, bool keysStemmed,
+                                                    FynDictionary& dictionary,
+                                                    std::unique_ptr<FynCognateIterator>& iterator) {
+  iterator.reset();
+  return cognateGenerator_ ? cognateGenerator_->makeIterator(word, keysStemmed, dictionary, iterator)
+                           : nullptr;
+}
