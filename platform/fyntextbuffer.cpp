@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 #include "platform/fynallocator.h"
@@ -132,16 +133,15 @@ char* FynTextBuffer::release() {
 
 VykMsg* FynTextBuffer::put(const void* bytes, std::int32_t count) {
   if (count < 1) return nullptr;
-  if (VykMsg* message = grow(std::int64_t{position_} + count)) return message;
-  std::memcpy(data_ + position_, bytes, static_cast<std::size_t>(count));
+  const auto* source = static_cast<const char*>(bytes);
+  const std::less<> before;
+  const bool own = !before(source, data_) && before(source, data_ + length_);
+  const std::ptrdiff_t at = own ? source - data_ : 0;
+  if (VykMsg* message = grow(std::int64_t{length_} + count)) return message;
+  std::memmove(data_ + position_, own ? data_ + at : source, static_cast<std::size_t>(count));
   position_ += count;
   length_ = std::max(length_, position_);
   return nullptr;
-}
-
-FynTextBuffer& FynTextBuffer::putByte(char byte) {
-  put(&byte, 1);
-  return *this;
 }
 
 FynTextBuffer& FynTextBuffer::putWord(std::uint16_t word) {
@@ -201,10 +201,6 @@ std::int32_t FynTextBuffer::read(void* target, std::int32_t most) {
   if (count > 0) std::memcpy(target, data_ + position_, static_cast<std::size_t>(count));
   position_ += count;
   return count;
-}
-
-bool FynTextBuffer::getByte(char& byte) {
-  return read(&byte, 1) == 1;
 }
 
 bool FynTextBuffer::getWord(std::uint16_t& word) {

@@ -10,6 +10,7 @@
 // every set.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string_view>
 
@@ -54,14 +55,21 @@ class FYN_EXPORT FynTextBuffer {
   // Gives the block to the caller, who frees it with qoFree, and is empty afterwards.
   char* release();
 
-  // Writing overwrites from the position on and moves it. On a failure nothing changes.
+  // Writing overwrites from the position on and moves it. On a failure nothing changes. The bytes may be the
+  // buffer's own.
   VykMsg* put(const void* bytes, std::int32_t count);
   VykMsg* put(std::string_view text) { return put(text.data(), static_cast<std::int32_t>(text.size())); }
-  FynTextBuffer& putByte(char byte);
+  FynTextBuffer& putByte(char byte) {
+    if (length_ == capacity_ && grow(std::int64_t{length_} + 1)) return *this;
+    data_[position_++] = byte;
+    length_ = std::max(length_, position_);
+    return *this;
+  }
   FynTextBuffer& putWord(std::uint16_t word);  // low byte first
   FynTextBuffer& putString(std::string_view text);
   // Copies of a byte from the position on, which stays.
   VykMsg* fill(std::int32_t count, char byte);
+  // `with` must not stand in this buffer.
   VykMsg* replace(std::int32_t at, std::int32_t count, std::string_view with);
   VykMsg* erase(std::int32_t at, std::int32_t count) { return replace(at, count, {}); }
   // Drops the bytes of the set at the ends and says how many.
@@ -72,7 +80,11 @@ class FYN_EXPORT FynTextBuffer {
 
   // Reading moves the position. At the end `read` gives 0, and the others false.
   std::int32_t read(void* target, std::int32_t most);
-  bool getByte(char& byte);
+  bool getByte(char& byte) {
+    if (position_ == length_) return false;
+    byte = data_[position_++];
+    return true;
+  }
   bool getWord(std::uint16_t& word);
   // Up to a zero byte, on which the position stays.
   VykString getCString();

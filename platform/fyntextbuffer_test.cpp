@@ -16,6 +16,13 @@ TEST(FynTextBuffer, ReportsTheCapacityThatWasAskedFor) {
     ASSERT_EQ(buffer.reserve(c.asked), nullptr);
     EXPECT_EQ(buffer.capacity(), c.capacity) << c.asked;
   }
+  // Room is made for the text and what is written, also where that overwrites.
+  ASSERT_EQ(buffer.put("0123456789"), nullptr);
+  buffer.position(0);
+  ASSERT_EQ(buffer.put("0123456789"), nullptr);
+  EXPECT_EQ(buffer.capacity(), 32);
+  EXPECT_EQ(buffer.length(), 10);
+  buffer.clear();
   ASSERT_EQ(buffer.put(std::string(100, 'x')), nullptr);
   ASSERT_EQ(buffer.reserve(0), nullptr);
   EXPECT_EQ(buffer.capacity(), 112) << "the text keeps its room";
@@ -52,6 +59,16 @@ TEST(FynTextBuffer, KeepsPositionWithinLengthWithinCapacity) {
   EXPECT_EQ(buffer.erase(4, 100), nullptr);
   EXPECT_EQ(buffer.position(), 4);
   EXPECT_EQ(buffer.view(), "x123");
+}
+
+TEST(FynTextBuffer, TakesItsOwnText) {
+  FynTextBuffer buffer(std::string_view("0123456789abcdef"));
+  buffer.position(16);
+  ASSERT_EQ(buffer.put(buffer.view()), nullptr) << "the block moves";
+  EXPECT_EQ(buffer.view(), "0123456789abcdef0123456789abcdef");
+  buffer.position(1);
+  ASSERT_EQ(buffer.put(buffer.view().substr(0, 4)), nullptr) << "the ranges overlap";
+  EXPECT_EQ(buffer.view().substr(0, 6), "001235");
 }
 
 TEST(FynTextBuffer, LeavesBorrowedMemoryAlone) {
