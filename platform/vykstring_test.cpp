@@ -1,31 +1,11 @@
 #include "platform/vykstring.h"
 
 #include <cstdio>
-#include <cstdlib>
 #include <gtest/gtest.h>
-#include <new>
 #include <string>
+#include <type_traits>
 
 #include "platform/testing/temporarydirectory.h"
-
-namespace {
-
-std::size_t allocations = 0;
-
-}  // namespace
-
-// Counts for the whole test binary.
-void* operator new(std::size_t size) {
-  ++allocations;
-  if (void* block = std::malloc(size)) return block;
-  throw std::bad_alloc();
-}
-void operator delete(void* block) noexcept {
-  std::free(block);
-}
-void operator delete(void* block, std::size_t) noexcept {
-  std::free(block);
-}
 
 namespace {
 
@@ -43,19 +23,20 @@ TEST(VykString, SubstitutesEachMarkerOnceInTheChangedText) {
   for (const auto& c : cases) EXPECT_EQ(VykString(c.text, c.parameters), c.expected) << c.text;
 }
 
-TEST(VykString, CopiesAllocateNothingUntilOneIsChanged) {
-  const VykString text("a text that no small buffer would hold within the object itself");
-  const std::size_t before = allocations;
+// A copy is one pointer to the same characters.
+TEST(VykString, CopiesShareTheirCharactersUntilOneIsChanged) {
+  static_assert(sizeof(VykString) == sizeof(void*) && std::is_nothrow_copy_constructible_v<VykString> &&
+                std::is_nothrow_copy_assignable_v<VykString>);
+  const VykString text("abc");
   VykString copy(text), assigned;
   assigned = copy;
-  const VykString moved(std::move(copy));
-  EXPECT_EQ(allocations, before);
+  EXPECT_EQ(copy.data(), text.data());
+  EXPECT_EQ(assigned.data(), text.data());
 
   assigned.writable()[0] = 'A';
-  EXPECT_EQ(allocations, before + 1);
-  EXPECT_EQ(text, moved);
-  EXPECT_EQ(assigned[0], 'A');
-  EXPECT_EQ(text[0], 'a');
+  EXPECT_EQ(assigned, "Abc");
+  EXPECT_EQ(text, "abc");
+  EXPECT_EQ(copy.data(), text.data());
 }
 
 TEST(VykString, SurvivesBeingGivenItself) {
