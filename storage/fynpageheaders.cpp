@@ -94,8 +94,8 @@ void FynPageManagerInteropHeader::restoreFrom(FynPackedBuffer& buffer) {
 std::optional<std::uint32_t> qoMisalignedPageSet(std::span<const std::uint32_t> pageSets,
                                                  std::uint32_t alignment) {
   for (std::uint32_t size : pageSets) {
-    if (size == 0 || (alignment != 0 && (size < alignment ? alignment % size : size % alignment) != 0))
-      return size;
+    if (size == 0) return size;
+    if (alignment != 0 && std::max(size, alignment) % std::min(size, alignment) != 0) return size;
   }
   return {};
 }

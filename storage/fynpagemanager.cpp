@@ -182,23 +182,25 @@ VykMsg* FynPageManager::checkPage(const FynPageId& page) const {
   return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(page));
 }
 
-VykMsg* FynPageManager::get(const FynPageId& page, std::uint32_t offset, void* buffer, std::uint32_t length) {
+VykMsg* FynPageManager::checkBytes(const FynPageId& page, std::uint32_t offset, std::uint32_t length) const {
   if (VykMsg* cause = checkPage(page)) return cause;
-  if (length == 0) return nullptr;
-  if (length > page.size || offset > page.size - length) return VykError(ISS_PGMNGR_EOP, qoPageIdText(page));
+  if (length == 0 || (length <= page.size && offset <= page.size - length)) return nullptr;
+  return VykError(ISS_PGMNGR_EOP, qoPageIdText(page));
+}
+
+VykMsg* FynPageManager::get(const FynPageId& page, std::uint32_t offset, void* buffer, std::uint32_t length) {
+  if (VykMsg* cause = checkBytes(page, offset, length)) return cause;
   std::size_t got = 0;
-  VykMsg* cause = pool_.get(*file_, page, offset, buffer, length, got);
+  VykMsg* cause = length > 0 ? pool_.get(*file_, page, offset, buffer, length, got) : nullptr;
   return cause ? VykError(cause, ISS_PGMNGR_READ_FAILURE, length, got, qoPageIdText(page), name_) : nullptr;
 }
 
 VykMsg* FynPageManager::put(const FynPageId& page, std::uint32_t offset, const void* buffer,
                             std::uint32_t length) {
   if (VykMsg* cause = checkWritable()) return cause;
-  if (VykMsg* cause = checkPage(page)) return cause;
-  if (length == 0) return nullptr;
-  if (length > page.size || offset > page.size - length) return VykError(ISS_PGMNGR_EOP, qoPageIdText(page));
+  if (VykMsg* cause = checkBytes(page, offset, length)) return cause;
   std::size_t done = 0;
-  VykMsg* cause = pool_.put(*file_, page, offset, buffer, length, done);
+  VykMsg* cause = length > 0 ? pool_.put(*file_, page, offset, buffer, length, done) : nullptr;
   return cause ? VykError(cause, ISS_PGMNGR_WRITE_FAILURE, length, done, qoPageIdText(page), name_) : nullptr;
 }
 

@@ -135,6 +135,7 @@ class FYN_EXPORT FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* writeFileHeader(const FynPageManagerHeader& header);
   [[nodiscard]] VykMsg* writeInteropHeader(const FynPageId& page, FynInteropState state);
   [[nodiscard]] VykMsg* checkPage(const FynPageId& page) const;
+  [[nodiscard]] VykMsg* checkBytes(const FynPageId& page, std::uint32_t offset, std::uint32_t length) const;
 
   // Transactions (fynpagetransactions.cpp).
   bool lockFile() { return openMode_ != fynWrite || file_->tryLock(); }
