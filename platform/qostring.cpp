@@ -64,6 +64,16 @@ int qoStrNICmp(const unsigned char* a, const unsigned char* b, std::uint32_t mos
   return compare(a, b, most, upper);
 }
 
+VykString qoLowerCase(std::string_view text) {
+  VykString lower(text);
+  if (lower.empty()) return lower;
+  char* const bytes = lower.writable();
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (bytes[i] >= 'A' && bytes[i] <= 'Z') bytes[i] = static_cast<char>(bytes[i] - 'A' + 'a');
+  }
+  return lower;
+}
+
 bool qoKeywordMatch(std::string_view text, std::string_view keyword) {
   const std::string_view word = text.substr(0, text.find_first_of(std::string_view(" \0", 2)));
   if (word.empty() || word.size() > keyword.size() || (word[0] >= '0' && word[0] <= '9')) return false;

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "platform/export.h"
+#include "platform/vykstring.h"
 
 // The first difference of the bytes; where the shorter one ends first, it sorts first.
 inline int qoMemCmp(std::string_view a, std::string_view b) {
@@ -23,6 +24,9 @@ FYN_EXPORT int qoStrNCmp(const unsigned char* a, const unsigned char* b, std::ui
 // a to z count as A to Z, so '_' sorts before the letters.
 FYN_EXPORT int qoStrICmp(const unsigned char* a, const unsigned char* b);
 FYN_EXPORT int qoStrNICmp(const unsigned char* a, const unsigned char* b, std::uint32_t most);
+
+// With a to z for A to Z.
+VykString qoLowerCase(std::string_view text);
 
 // Whether the word at the start of the text is the upper-case keyword or a beginning of it, in any case.
 bool qoKeywordMatch(std::string_view text, std::string_view keyword);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <dlfcn.h>
 
+#include "platform/qostring.h"
 #include "platform/vykerrorcontext.h"
 #include "platform/w32file.h"
 #include "resources/catalogs.h"
@@ -69,7 +70,7 @@ std::string_view VykHzkCatalog::text(std::int32_t code) const {
 
 namespace {
 
-VykMsg* findImage(const std::string& name, void* module, std::span<const unsigned char>& image) {
+VykMsg* findImage(const VykString& name, void* module, std::span<const unsigned char>& image) {
   if (!module) {
     for (const FynCatalogImage* own :
          {&fynCatalogVyk, &fynCatalogFyn, &fynCatalogLss, &fynCatalogOli, &fynCatalogIss, &fynCatalogQe2,
@@ -91,11 +92,9 @@ VykMsg* findImage(const std::string& name, void* module, std::span<const unsigne
 }  // namespace
 
 void VykErrorRegisterSubsystem(const char* name, void* module) {
-  std::string lower(name);
-  for (char& c : lower) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
   std::span<const unsigned char> image;
   VykHzkCatalog catalog;
-  VykMsg* cause = findImage(lower, module, image);
+  VykMsg* cause = findImage(qoLowerCase(name), module, image);
   if (!cause) cause = VykHzkCatalog::open(name, image, catalog);
   if (cause) {
     VykReportTrouble(VykError(cause, VYK_CANNOT_REGISTER_SUB, name));

@@ -56,11 +56,11 @@ bool FynDefFile::takeContinuation(std::string& text) const {
   return true;
 }
 
-bool FynDefFile::readLogicalLine(std::string& line, int& lineEnds) {
+bool FynDefFile::readLogicalLine(std::string& line, int& lines) {
   line.clear();
   bool hasContent = false, ended = false;
   for (std::string_view physical; lines_.next(physical, ended);) {
-    lineEnds += ended;
+    ++lines;
     const std::string_view text = bare(physical);
     line += hasContent ? text : stripLeft(text);
     if (line.empty()) continue;

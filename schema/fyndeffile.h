@@ -32,8 +32,8 @@ class FYN_EXPORT FynDefFile {
 
   const VykString& name() const { return name_; }
   VykMsg* open() { return lines_.read(name_); }
-  // The next logical line; false at the end. `lineEnds` grows by the physical line ends that were passed.
-  bool readLogicalLine(std::string& line, int& lineEnds);
+  // The next logical line; false at the end. `lines` grows by the physical lines that were read.
+  bool readLogicalLine(std::string& line, int& lines);
   // The rest of the file as one text: its lines joined without a separator, each with its leading blanks.
   std::string readAll();
 

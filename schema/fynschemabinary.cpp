@@ -41,7 +41,7 @@ std::size_t FynSchemaElt::interopSize() const {
   if (isNil()) return 4;
   const FynSchemaElt list = properties();
   return 4 + FynSchemaStoredForm::bodySize(*this) + 4 +
-         (list.isNil() ? 0 : FynSchemaStoredForm::bodySize(list)) + 4;
+         (list.isEmpty() ? 0 : FynSchemaStoredForm::bodySize(list)) + 4;
 }
 
 VykMsg* FynSchemaStoredForm::storeBody(FynPackedBuffer& buffer, const Elt& element) {

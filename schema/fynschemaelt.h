@@ -152,7 +152,7 @@ class FYN_EXPORT FynSchemaElt {
     return nullptr;
   }
 
-  // The stored form: see fynschemabinary.cpp. `interopSize` never says less than what is written.
+  // The stored form: see fynschemabinary.cpp. `interopSize` is the number of bytes that are written.
   std::size_t interopSize() const;
   VykMsg* interopStore(FynPackedBuffer& buffer) const;
   VykMsg* interopRestore(FynPackedBuffer& buffer);

@@ -58,10 +58,7 @@ FynLocale FynStopWordStd8Bit::locale() const {
 }
 
 VykMsg* FynStopWordStd8Bit::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
-  const VykString name = definition.value().at(2).string();
-  if (name.empty()) return VykError(LSS_MISSING_FILENAME);
-  fileName_ = path.resolve(name);
-  return fileName_.empty() ? VykError(LSS_FILENOTFOUND_ONPATH, name, path.path()) : nullptr;
+  return findDataFile(path, definition, fileName_);
 }
 
 VykMsg* FynStopWordStd8Bit::bind(FynLanguageSystem& system) {

@@ -58,6 +58,9 @@ class FYN_EXPORT FynLangSysRTTI : public VykReference {
   // The vendor is the library's own, the version 1.0.
   FynLangSysRTTI(std::int32_t protocol, std::int32_t subProtocol, std::int32_t name, std::int32_t info);
 
+  // The full name of the data file that the definition names behind the sub-protocol.
+  static VykMsg* findDataFile(const VykSearchPath& path, const FynSchemaElt& definition, VykString& fileName);
+
   virtual std::size_t dataSize() const { return 0; }
   virtual VykMsg* storeData(FynPackedBuffer& out) const;
   virtual VykMsg* restoreData(const VykSearchPath& path, FynPackedBuffer& in);

@@ -1,6 +1,12 @@
 #include "language/framework/fyncomponentmanager.h"
 
+#include "language/framework/fyncanonizer1tomult8.h"
+#include "language/framework/fyncanonizerstd8bit.h"
 #include "language/framework/fynlanguagesystemframe.h"
+#include "language/framework/fynparascanstd8bit.h"
+#include "language/framework/fynscanwordcont.h"
+#include "language/framework/fynstringopsstd8bit.h"
+#include "language/framework/fynwordscanstd8bit.h"
 #include "resources/lss.h"
 
 const FynComponentDescriptor* FynComponentManager::find(const FynProtocolInfo& wanted) const {
@@ -26,6 +32,12 @@ FynComponentManager& FynGetComponentManager() {
   static FynComponentManager manager = [] {
     FynComponentManager made;
     made.add(FynDescribe<FynLanguageSystemFrame>());
+    made.add(FynDescribe<FynCanonizer_Std8Bit>());
+    made.add(FynDescribe<FynCanonizer1ToMult8>());
+    made.add(FynDescribe<FynWordScanStd8Bit>());
+    made.add(FynDescribe<FynScanWordCont>());
+    made.add(FynDescribe<FynStringOpsStd8Bit>());
+    made.add(FynDescribe<FynParaScanStd8Bit>());
     return made;
   }();
   return manager;

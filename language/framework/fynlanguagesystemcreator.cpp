@@ -5,6 +5,7 @@
 #include "language/framework/fyncomponentmanager.h"
 #include "platform/fyntextbuffer.h"
 #include "platform/qopath.h"
+#include "platform/qostring.h"
 #include "platform/w32file.h"
 #include "resources/fyn.h"
 #include "resources/lss.h"
@@ -23,11 +24,9 @@ bool isDirectoryName(const VykString& name) {
 
 // As the name is written, or else in lower case, as the library's own directories are.
 VykString subdirectory(const VykString& directory, const VykString& name) {
-  const VykString exact(qoJoinPath(directory, name));
+  const VykString exact = qoJoinPath(directory, name);
   if (!VykFileExists(exact.c_str())) return exact;
-  std::string lower(name.view());
-  for (char& c : lower) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-  return VykString(qoJoinPath(directory, lower));
+  return qoJoinPath(directory, qoLowerCase(name));
 }
 
 }  // namespace
@@ -89,7 +88,7 @@ VykMsg* FynLanguageSystemCreator::readDefinition(const FynSchemaElt& specificati
     if (!isDirectoryName(name)) return VykError(VYK_NO_SUCH_FILE, name);
     if (!name.empty()) directory = subdirectory(directory, name);
   }
-  const VykString fileName(qoJoinPath(directory, VykResultString(FYN_LSS_DEFAULT_SCHEMA_FILENAME, true)));
+  const VykString fileName = qoJoinPath(directory, VykResultString(FYN_LSS_DEFAULT_SCHEMA_FILENAME, true));
 
   FynDefFile file(fileName);
   if (VykMsg* message = file.open()) return message;
