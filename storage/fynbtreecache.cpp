@@ -7,7 +7,7 @@
 void FynBTreeCache::limit(std::size_t bytes, std::uint32_t pageSize) {
   // An odd number spreads pages of any size evenly.
   const std::size_t sets = bytes / (heldPages * std::size_t{std::max(pageSize, 1u)});
-  sets_ = std::vector<Set>(sets < 3 ? 1 : (sets - 1) | 1);
+  sets_ = std::vector<std::unique_ptr<Set>>(sets < 3 ? 1 : (sets - 1) | 1);
 }
 
 VykMsg* FynBTreeCache::get(const FynPageId& id, std::uint32_t size, FynBTreePage*& page) {
@@ -63,17 +63,17 @@ VykMsg* FynBTreeCache::remove(const FynPageId& id) {
 }
 
 VykMsg* FynBTreeCache::save() {
-  for (Set& set : sets_) {
-    for (std::size_t slot = 0; slot < heldPages; ++slot) {
-      if (VykMsg* cause = write(set.ids[slot], set.pages[slot])) return cause;
+  for (const std::unique_ptr<Set>& set : sets_) {
+    for (std::size_t slot = 0; set && slot < heldPages; ++slot) {
+      if (VykMsg* cause = write(set->ids[slot], set->pages[slot])) return cause;
     }
   }
   return nullptr;
 }
 
 void FynBTreeCache::clear() {
-  for (Set& set : sets_) {
-    for (std::size_t slot = 0; slot < heldPages; ++slot) set.forget(slot);
+  for (const std::unique_ptr<Set>& set : sets_) {
+    for (std::size_t slot = 0; set && slot < heldPages; ++slot) set->forget(slot);
   }
 }
 

@@ -10,6 +10,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "storage/fynbtreepage.h"
@@ -53,7 +54,11 @@ class FynBTreeCache {
     }
   };
 
-  Set& setOf(const FynPageId& id) { return sets_[id.offset.magnitude() % sets_.size()]; }
+  Set& setOf(const FynPageId& id) {
+    std::unique_ptr<Set>& set = sets_[id.offset.magnitude() % sets_.size()];
+    if (!set) set = std::make_unique<Set>();
+    return *set;
+  }
   // Gives up a page, whose memory a new one may take over.
   [[nodiscard]] VykMsg* makeRoom(Set& set, std::size_t& slot);
   FynBTreePage* use(Set& set, std::size_t slot, const FynPageId& id);
@@ -61,6 +66,6 @@ class FynBTreeCache {
   [[nodiscard]] VykMsg* write(const FynPageId& id, FynBTreePage& page);
 
   FynPageManager& pageManager_;
-  std::vector<Set> sets_;
+  std::vector<std::unique_ptr<Set>> sets_;  // null until it is needed
   std::uint64_t uses_ = 0;
 };
