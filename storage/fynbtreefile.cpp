@@ -17,7 +17,7 @@ constexpr std::size_t defaultMemory = std::size_t{16} << 20;
 // The size of a page set's pages, where they can hold more than was asked for.
 std::uint16_t wholePage(const FynPageManager& pageManager, std::uint16_t size) {
   std::uint32_t pageSize = 0;
-  if (pageManager.pageSetSize(size, pageSize) || pageSize < size) return size;
+  if (pageManager.pageSetSize(size, pageSize)) return size;
   return static_cast<std::uint16_t>(std::min(pageSize, FynBTreeNodes::maxPageSize));
 }
 
@@ -32,10 +32,9 @@ FynBTreeFile::FynBTreeFile(const VykString& name, FynPageManager* pageManager, s
       nodes_(name, pageManager_, cache_),
       keySize_(keySize),
       valueSize_(valueSize),
-      blockSize_(wholePage(pageManager_, blockSize)),
-      stateChanged_(true) {
+      blockSize_(wholePage(pageManager_, blockSize)) {
   VykMsg* failure = nodes_.create(keySize, wholePage(pageManager_, nodeSize));
-  ctError(failure ? failure : writeState());
+  ctError(changed(failure ? failure : writeState()));
   limitMemory(memory);
 }
 
@@ -61,7 +60,6 @@ VykMsg* FynBTreeFile::load() {
   cache_.clear();
   leaf_ = {};
   cursor_ = 0;
-  stateChanged_ = false;
   broken_ = true;
   if (VykMsg* cause = readState()) return VykError(cause, ISS_DICT_STATUS_READ_FAILURE, name_);
   if (VykMsg* cause = nodes_.load()) return VykError(cause, ISS_DICT_INIT_FAILURE, name_);
@@ -87,11 +85,11 @@ VykMsg* FynBTreeFile::readState() {
   keySize_ = static_cast<std::uint16_t>(keySize);
   valueSize_ = static_cast<std::uint16_t>(valueSize);
   blockSize_ = static_cast<std::uint16_t>(blockSize);
+  savedKeys_ = numKeys_;
   return nullptr;
 }
 
 VykMsg* FynBTreeFile::writeState() {
-  if (!stateChanged_) return nullptr;
   unsigned char record[stateSize];
   FynPackedBuffer buffer(record);
   for (const std::uint32_t number : {majorVersion, minorVersion, numKeys_, std::uint32_t{keySize_},
@@ -101,7 +99,7 @@ VykMsg* FynBTreeFile::writeState() {
   if (VykMsg* cause = pageManager_.setKey({name_.c_str(), name_.length() + 1}, record, stateSize)) {
     return VykError(cause, ISS_DICT_STATUS_WRITE_FAILURE, name_);
   }
-  stateChanged_ = false;
+  savedKeys_ = numKeys_;
   return nullptr;
 }
 
@@ -114,7 +112,7 @@ VykMsg* FynBTreeFile::start(FynMode mode, bool reload) {
 }
 
 VykMsg* FynBTreeFile::commit() {
-  if (transactionMode_ == fynWrite) {
+  if (transactionMode_ != fynRead) {
     if (VykMsg* cause = save()) return cause;
   }
   transactionMode_ = fynNoMode;
@@ -131,7 +129,7 @@ VykMsg* FynBTreeFile::save() {
   if (broken_) return VykError(ISS_DICT_SAVE_FAILURE, name_);
   VykMsg* cause = cache_.save();
   if (!cause) cause = nodes_.save();
-  if (!cause) cause = writeState();
+  if (!cause && numKeys_ != savedKeys_) cause = writeState();
   return cause ? VykError(cause, ISS_DICT_SAVE_FAILURE, name_) : nullptr;
 }
 
@@ -144,10 +142,14 @@ VykMsg* FynBTreeFile::leaf(FynBTreePage*& page) {
   return moveTo(first, page);
 }
 
-VykMsg* FynBTreeFile::moveTo(const FynBTreeLeafRef& leaf, FynBTreePage*& page) {
+VykMsg* FynBTreeFile::lost(VykMsg* failure) {
   leaf_ = {};
   cursor_ = -1;
-  if (VykMsg* cause = cache_.get(leaf.page, blockSize_, page)) return cause;
+  return failure;
+}
+
+VykMsg* FynBTreeFile::moveTo(const FynBTreeLeafRef& leaf, FynBTreePage*& page) {
+  if (VykMsg* cause = cache_.get(leaf.page, blockSize_, page)) return lost(cause);
   leaf_ = leaf.page;
   cursor_ = 0;
   return nullptr;
@@ -162,7 +164,7 @@ VykMsg* FynBTreeFile::moveTo(std::string_view key, FynBTreePage*& page) {
     }
   }
   FynBTreeLeafRef leaf;
-  if (VykMsg* cause = nodes_.find(key, leaf)) return cause;
+  if (VykMsg* cause = nodes_.find(key, leaf)) return lost(cause);
   return moveTo(leaf, page);
 }
 
@@ -212,7 +214,7 @@ VykMsg* FynBTreeFile::seek(std::int32_t offset, std::uint32_t whence) {
   }
   const std::int32_t code = VykResultCode(end);
   if (end && code != ISS_BTREENODE_EOT && code != ISS_BTREENODE_BOT) {
-    return VykError(end, ISS_DICT_BTREE_GET_FAILURE);
+    return lost(VykError(end, ISS_DICT_BTREE_GET_FAILURE));
   }
   if (VykMsg* cause = moveTo(leaf, page)) return cause;
   cursor_ = static_cast<std::int32_t>(std::clamp<std::int64_t>(place, 0, page->count()));
@@ -254,6 +256,7 @@ VykMsg* FynBTreeFile::next(std::string_view& key, std::string_view& value) {
   } else {
     FynBTreeLeafRef leaf;
     if (VykMsg* end = nodes_.next(leaf)) {
+      if (end->errorCode() != ISS_BTREENODE_EOT) return lost(end);
       cursor_ = count;
       return end;
     }
@@ -263,17 +266,14 @@ VykMsg* FynBTreeFile::next(std::string_view& key, std::string_view& value) {
 }
 
 VykMsg* FynBTreeFile::changed(VykMsg* failure) {
-  if (failure) {
-    broken_ = true;
-    leaf_ = {};
-    cursor_ = -1;
-  }
-  return failure;
+  if (!failure) return nullptr;
+  broken_ = true;
+  return lost(failure);
 }
 
 bool FynBTreeFile::takes(std::string_view key, std::string_view value) const {
   return key.size() <= keySize_ && value.size() <= valueSize_ &&
-         FynBTreePage::takes(blockSize_, key, value) && nodes_.takes(key);
+         FynBTreePage::takes(blockSize_, key.size(), value.size()) && nodes_.takes(key);
 }
 
 VykMsg* FynBTreeFile::insert(std::string_view key, std::string_view value) {
@@ -303,7 +303,6 @@ VykMsg* FynBTreeFile::startLeaf(std::string_view key, std::string_view value) {
   if (VykMsg* cause = cache_.add(std::move(page), leaf_)) return cause;
   cursor_ = 0;
   ++numKeys_;
-  stateChanged_ = true;
   return insertIndex(key, {leaf_, 1});
 }
 
@@ -311,7 +310,7 @@ VykMsg* FynBTreeFile::splitLeaf(std::string_view key, std::string_view value) {
   FynBTreePage* page;
   if (VykMsg* cause = cache_.change(leaf_, blockSize_, page)) return cause;
   std::vector<FynBTreePage> parts = page->split(static_cast<std::uint32_t>(cursor_), key, value);
-  std::swap(*page, parts[0]);
+  *page = std::move(parts[0]);
   ++numKeys_;
   if (VykMsg* cause = updateIndex(*page)) return cause;
   for (std::size_t i = 1; i < parts.size(); ++i) {
@@ -331,7 +330,6 @@ VykMsg* FynBTreeFile::insertIndex(std::string_view key, const FynBTreeLeafRef& l
 }
 
 VykMsg* FynBTreeFile::updateIndex(const FynBTreePage& page) {
-  stateChanged_ = true;
   return nodes_.replace(page.lastKey(), {leaf_, static_cast<std::uint16_t>(page.count())});
 }
 
@@ -370,12 +368,9 @@ VykMsg* FynBTreeFile::removeCurrent() {
     cursor_ = std::min(cursor_, static_cast<std::int32_t>(page->count()) - 1);
     return updateIndex(*page);
   }
-  stateChanged_ = true;
   if (VykMsg* cause = cache_.remove(leaf_)) return cause;
   if (VykMsg* cause = nodes_.remove()) return VykError(cause, ISS_DICT_BTNODES_REMOVE, name_);
-  leaf_ = {};
-  cursor_ = -1;
-  if (nodes_.empty()) return nullptr;
+  if (nodes_.empty()) return lost(nullptr);
   FynBTreeLeafRef successor;
   if (VykMsg* cause = nodes_.current(successor)) return cause;
   return moveTo(successor, page);

@@ -109,6 +109,8 @@ class FYN_EXPORT FynBTreeFile : public FynRoot {
   [[nodiscard]] VykMsg* forEachLeaf(Visit visit);
 
   bool takes(std::string_view key, std::string_view value) const;
+  // Passes a failure on that leaves the cursor nowhere.
+  VykMsg* lost(VykMsg* failure);
   // Passes the outcome of a change on; after a failure nothing can be saved.
   VykMsg* changed(VykMsg* failure);
   // Three ways to add a pair: to the current leaf, in a leaf of its own behind all others, by splitting
@@ -128,10 +130,10 @@ class FYN_EXPORT FynBTreeFile : public FynRoot {
   FynMode transactionMode_ = fynNoMode;
 
   std::uint32_t numKeys_ = 0;
+  std::uint32_t savedKeys_ = 0;  // what the named record says
   std::uint16_t keySize_ = 0;
   std::uint16_t valueSize_ = 0;
   std::uint16_t blockSize_ = 0;
-  bool stateChanged_ = false;
   bool broken_ = false;  // by a change that failed half-way
 
   // The current entry of the index is always that of the current leaf.

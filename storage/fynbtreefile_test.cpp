@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "platform/testing/randomdata.h"
 #include "resources/iss.h"
@@ -42,6 +43,12 @@ class BTreeFile : public testing::Test {
     tree.emplace("Tree", pages.get(), keySize, valueSize, blockSize, nodeSize, memory);
     EXPECT_EQ(tree->ctError(), nullptr);
     EXPECT_EQ(tree->start(fynWrite, false), nullptr);
+  }
+  void reopen() {
+    tree.reset();
+    pages = std::make_unique<FynPageManager>(name, fynWrite, 0);
+    tree.emplace("Tree", pages.get(), 0);
+    EXPECT_EQ(tree->ctError(), nullptr);
   }
   void begin(bool reload = false) {
     EXPECT_EQ(pages->start(fynWrite), qoTransSuccess);
@@ -440,6 +447,56 @@ TEST_F(BTreeFile, TakesViewsOfItsOwnPairs) {
   ASSERT_EQ(tree->current(key, value), nullptr);
   ASSERT_EQ(tree->remove(key), nullptr);
   EXPECT_EQ(VykResultCode(tree->find(number(100), value)), ISS_NO_SUCH_KEY);
+}
+
+// After a failed search the cursor's leaf must not be taken for the one that the index stands on.
+TEST_F(BTreeFile, StaysWholeBesideAPageThatCannotBeRead) {
+  make();
+  load(0, 2000);
+  commit();
+  const std::vector<FynPageId> used = pagesOfBTree(*pages, "Tree");  // the root, then three nodes
+  std::string& content = disk[name];
+  const std::string good = content.substr(used[2].offset.magnitude(), 512);
+  content.replace(used[2].offset.magnitude() + 508, 2, "\xFF\xFF");
+
+  reopen();
+  begin();
+  std::string_view value;
+  ASSERT_EQ(tree->find(number(5), value), nullptr);
+  ASSERT_EQ(VykResultCode(tree->find(number(1200), value)), ISS_BTREENODE_NODE_FAILURE);
+  ASSERT_EQ(tree->insert(number(5) + "+", "new"), nullptr);
+  commit();
+  disk[name].replace(used[2].offset.magnitude(), 512, good);
+
+  reopen();
+  EXPECT_EQ(tree->numKeys(), 2001u);
+  check();
+}
+
+TEST_F(BTreeFile, TellsWhatIsWrongWithIt) {
+  make();
+  load(0, 120);
+  commit();
+  const FynPageId leaf = pagesOfBTree(*pages, "Tree").back();  // from pair 99 on
+  const auto verified = [&](std::size_t at, char character) {
+    const std::size_t place = leaf.offset.magnitude() + at;
+    const char before = std::exchange(disk[name][place], character);
+    FynPageManager damaged(name, fynRead, 0);
+    FynBTreeFile file("Tree", &damaged, 0);
+    const std::int32_t code = VykResultCode(file.verify(true, true));
+    disk[name][place] = before;
+    return code;
+  };
+  EXPECT_EQ(verified(0, '0'), 0);
+  EXPECT_EQ(verified(11, '9'), ISS_BTFILE_OUTOF_ORDER);       // in the second key
+  EXPECT_EQ(verified(0, '/'), ISS_BTFILE_KEY_VERIFY_FAILED);  // the first key, now below the leaf before
+  EXPECT_EQ(
+      tree->header(),
+      "% FynBTreeFile::header: {majorVersion = 3; minorVersion = 0; numKeys = 120; keySize = 255; "
+      "valueSize = 255; blockSize  = 512};\n% FynBTreeNodes::header: {majorVersion = 3;\tminorVersion = 0; "
+      "totalKeys = 4; maxKeySize = 255; maxValueSize = 11; rootPage = " +
+          std::string(qoPageIdText(pagesOfBTree(*pages, "Tree")[0])) +
+          "; rootNodeSize = 512; nodeSize = 512;}\n\n");
 }
 
 // Messages are fine, crashes and endless walks are not.

@@ -32,7 +32,7 @@ std::array<char, leafSize> pack(const FynBTreeLeafRef& leaf) {
   return bytes;
 }
 
-// A value of another length, in a damaged file, gives the null page, which cannot be read.
+// A value that is too short, in a damaged file, gives the null page, which cannot be read.
 FynPageId unpackPage(std::string_view bytes) {
   FynPageId page;
   FynPackedBuffer buffer(const_cast<char*>(bytes.data()), bytes.size());
@@ -128,7 +128,7 @@ VykMsg* FynBTreeNodes::changeNode(FynBTreePage*& page) {
   const FynPageId old = unpackPage(root_.value(node_));
   FynPageId place = old;
   if (VykMsg* cause = cache_.change(place, nodeSize_, page)) return cause;
-  if (place != old) root_.replace(node_, std::string(root_.key(node_)), view(pack(place)));
+  if (place != old) root_.replace(node_, root_.key(node_), view(pack(place)));
   return nullptr;
 }
 
@@ -223,7 +223,7 @@ VykMsg* FynBTreeNodes::seek(std::uint32_t& pair, FynBTreeLeafRef& leaf) {
 }
 
 bool FynBTreeNodes::takes(std::string_view key) const {
-  return FynBTreePage::takes(nodeSize_, key, view(pack(FynBTreeLeafRef())));
+  return FynBTreePage::takes(nodeSize_, key.size(), leafSize);
 }
 
 VykMsg* FynBTreeNodes::insert(std::string_view key, const FynBTreeLeafRef& leaf) {
@@ -253,7 +253,6 @@ VykMsg* FynBTreeNodes::insert(std::string_view key, const FynBTreeLeafRef& leaf)
   if (parts.empty()) return VykError(ISS_BLOCK_FULL);
   ++leaves_;
   *page = std::move(parts[0]);
-  page->dirty(true);
   if (VykMsg* cause = renameNode(page->lastKey())) return cause;
   for (std::size_t i = 1; i < parts.size(); ++i) {
     if (VykMsg* cause = addNode(node_ + 1, std::move(parts[i]))) return cause;
@@ -288,16 +287,13 @@ VykMsg* FynBTreeNodes::remove() {
     entry_ = 0;
   }
   if (node_ < root_.count() || empty()) return nullptr;
-  node_ = root_.count() - 1;
-  if (VykMsg* cause = node(node_, page)) return cause;
-  entry_ = std::max(page->count(), 1u) - 1;
-  return nullptr;
+  FynBTreeLeafRef leaf;
+  return last(leaf);
 }
 
 VykMsg* FynBTreeNodes::renameNode(std::string_view lastKey) {
   if (lastKey == root_.key(node_)) return nullptr;
-  const std::string place(root_.value(node_));
-  while (!root_.replace(node_, lastKey, place)) {
+  while (!root_.replace(node_, lastKey, root_.value(node_))) {
     if (VykMsg* cause = growRoot()) return cause;
   }
   return nullptr;

@@ -1,7 +1,6 @@
 #include "storage/fynbtreepage.h"
 
 #include <bitset>
-#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -156,7 +155,7 @@ bool FynBTreePage::insert(std::uint32_t i, std::string_view key, std::string_vie
 }
 
 bool FynBTreePage::replace(std::uint32_t i, std::string_view key, std::string_view value) {
-  if (i >= count_ || !takes(size_, key, value)) return false;
+  if (i >= count_ || !takes(size_, key.size(), value.size())) return false;
   const Slot old = slotAt(i);
   if (key.size() + value.size() > freeSpace() + old.length()) return false;
   if (key.size() == old.keyLength && value.size() == old.valueLength) {
@@ -197,7 +196,8 @@ std::vector<FynBTreePage> FynBTreePage::split(std::uint32_t i, std::string_view 
   const std::size_t room = size_ - trailer;
   const auto fits = [&](std::size_t at) { return used[at] <= room && used.back() - used[at] <= room; };
   const auto imbalance = [&](std::size_t at) {
-    return std::abs(static_cast<long>(2 * used[at]) - static_cast<long>(used.back()));
+    const std::size_t rest = used.back() - used[at];
+    return std::max(used[at], rest) - std::min(used[at], rest);
   };
 
   std::vector<std::size_t> cuts = {count_ / 2 + (i < count_ / 2 ? 1u : 0u)};

@@ -39,15 +39,14 @@ class FYN_EXPORT FynBTreePage {
  public:
   static constexpr std::size_t maxLength = 255;  // of a key, and of a value
   static constexpr std::uint32_t maxSize = 65535;
-  // Whether an empty page of `size` bytes takes the pair.
-  static bool takes(std::uint32_t size, std::string_view key, std::string_view value) {
-    return key.size() <= maxLength && value.size() <= maxLength &&
-           trailer + slotSize + key.size() + value.size() <= size;
+  // Whether an empty page of `size` bytes takes a pair of these lengths.
+  static bool takes(std::uint32_t size, std::size_t key, std::size_t value) {
+    return key <= maxLength && value <= maxLength && trailer + slotSize + key + value <= size;
   }
 
   // An empty page of `size` bytes, at most `maxSize`; 0 makes one without memory.
   explicit FynBTreePage(std::uint32_t size = 0) { reset(size); }
-  // What is moved from holds what the other page held.
+  // The pages change their contents with each other.
   FynBTreePage(FynBTreePage&& other) noexcept { swap(other); }
   FynBTreePage& operator=(FynBTreePage&& other) noexcept {
     swap(other);
@@ -56,7 +55,6 @@ class FYN_EXPORT FynBTreePage {
   void swap(FynBTreePage& other) noexcept;
 
   void reset(std::uint32_t size);
-  void clear() { reset(size_); }
   // Moves the pairs into an image of another size; false, with the page unchanged, when they don't fit.
   bool resize(std::uint32_t size);
 
@@ -94,7 +92,7 @@ class FYN_EXPORT FynBTreePage {
   // views into this page.
   bool insert(std::uint32_t i, std::string_view key, std::string_view value);
   bool hasRoom(std::string_view key, std::string_view value) const {
-    return takes(size_, key, value) && slotSize + key.size() + value.size() <= freeSpace();
+    return takes(size_, key.size(), value.size()) && slotSize + key.size() + value.size() <= freeSpace();
   }
   bool replace(std::uint32_t i, std::string_view key, std::string_view value);
   // Sets the value of a key, whether it is there or not.

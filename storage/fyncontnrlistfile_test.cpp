@@ -1,38 +1,24 @@
 #include "storage/fyncontnrlistfile.h"
 
-#include <gtest/gtest.h>
 #include <optional>
 #include <string>
 
-#include "platform/testing/clientmessages.h"
 #include "storage/testing/btreepages.h"
-#include "storage/testing/simulateddisk.h"
+#include "storage/testing/collectiontest.h"
 
 using namespace std::string_literals;
 
 namespace {
 
-// Name files in a write transaction, with and without an index.
-class NameFile : public testing::TestWithParam<bool> {
+// With and without an index.
+class NameFile : public CollectionTest<FynContnrListFile>, public testing::WithParamInterface<bool> {
  protected:
-  NameFile() : pages("storage.db", {.pageSets = {512, 1024, 4096}, .alignment = 4096}, 0) {
-    EXPECT_EQ(pages.start(fynWrite), qoTransSuccess);
-    make(file, "Names");
-  }
+  NameFile() { make(file, "Names"); }
   void make(std::optional<FynContnrListFile>& made, const char* name) {
     made.emplace(client.handler(), &pages, name, std::uint16_t{100}, std::uint16_t{512}, std::uint16_t{512},
                  0, GetParam());
     EXPECT_TRUE(made->created() && made->isOpen());
     EXPECT_TRUE(made->start(fynWrite, false));
-  }
-  void commit() {
-    EXPECT_TRUE(file->commit());
-    EXPECT_EQ(pages.readyCommit(), nullptr);
-    EXPECT_EQ(pages.commit(), nullptr);
-  }
-  void begin() {
-    EXPECT_EQ(pages.start(fynWrite), qoTransSuccess);
-    EXPECT_TRUE(file->start(fynWrite, false));
   }
   void reopen() {
     file.emplace(client.handler(), &pages, "Names", 0);
@@ -42,11 +28,6 @@ class NameFile : public testing::TestWithParam<bool> {
     std::string_view name;
     return file->getName(n, name) ? std::string(name) : "none";
   }
-
-  SimulatedDisk disk;
-  ClientMessages client;
-  FynPageManager pages;
-  std::optional<FynContnrListFile> file;
 };
 
 INSTANTIATE_TEST_SUITE_P(Index, NameFile, testing::Bool());

@@ -1,31 +1,17 @@
 #include "storage/fynordrdlistfile.h"
 
-#include <gtest/gtest.h>
-#include <optional>
 #include <string>
 
-#include "platform/testing/clientmessages.h"
-#include "storage/testing/simulateddisk.h"
+#include "storage/testing/collectiontest.h"
 
 namespace {
 
-// A record file with its steps, in a write transaction.
-class RecordFile : public testing::Test {
+class RecordFile : public CollectionTest<FynOrdrdListFile> {
  protected:
-  RecordFile() : pages("storage.db", {.pageSets = {512, 1024, 4096}, .alignment = 4096}, 0) {
-    EXPECT_EQ(pages.start(fynWrite), qoTransSuccess);
+  RecordFile() {
     file.emplace(client.handler(), &pages, "Location File 2.0", std::uint16_t{100}, std::uint16_t{512},
                  std::uint16_t{512}, 0);
     EXPECT_TRUE(file->created() && file->isOpen());
-    EXPECT_TRUE(file->start(fynWrite, false));
-  }
-  void commit() {
-    EXPECT_TRUE(file->commit());
-    EXPECT_EQ(pages.readyCommit(), nullptr);
-    EXPECT_EQ(pages.commit(), nullptr);
-  }
-  void begin() {
-    EXPECT_EQ(pages.start(fynWrite), qoTransSuccess);
     EXPECT_TRUE(file->start(fynWrite, false));
   }
   bool insert(std::uint32_t n, const std::string& record = "record") {
@@ -41,11 +27,6 @@ class RecordFile : public testing::Test {
     return std::to_string(file->firstNumber()) + " " + std::to_string(file->lastNumber()) + " " +
            std::to_string(file->highestNumber());
   }
-
-  SimulatedDisk disk;
-  ClientMessages client;
-  FynPageManager pages;
-  std::optional<FynOrdrdListFile> file;
 };
 
 TEST_F(RecordFile, KnowsItsLowestAndHighestNumbers) {

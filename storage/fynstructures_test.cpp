@@ -83,15 +83,16 @@ class Structures : public StorageWorkload {
   struct Open {
     Open(FynPageManager& file, FynErrorHandler* handler, bool make) {
       constexpr std::uint16_t leaf = 512, node = 512;
+      constexpr std::int32_t memory = 100'000;
       if (make) {
-        dictionary.emplace("Dictionary", &file, std::uint16_t{255}, std::uint16_t{255}, leaf, node, 0);
-        records.emplace(handler, &file, "Records", std::uint16_t{100}, leaf, node, 0);
-        names.emplace(handler, &file, "Names", std::uint16_t{100}, leaf, node, 0, true);
+        dictionary.emplace("Dictionary", &file, std::uint16_t{255}, std::uint16_t{255}, leaf, node, memory);
+        records.emplace(handler, &file, "Records", std::uint16_t{100}, leaf, node, memory);
+        names.emplace(handler, &file, "Names", std::uint16_t{100}, leaf, node, memory, true);
         good = !dictionary->ctError() && records->created() && names->created();
       } else {
-        dictionary.emplace("Dictionary", &file, 0);
-        records.emplace(handler, &file, "Records", 0);
-        names.emplace(handler, &file, "Names", 0);
+        dictionary.emplace("Dictionary", &file, memory);
+        records.emplace(handler, &file, "Records", memory);
+        names.emplace(handler, &file, "Names", memory);
         good = !dictionary->ctError() && records->open(fynWrite) && names->open(fynWrite);
       }
     }
