@@ -15,6 +15,8 @@
 #include <cstring>
 #include <iterator>
 #include <span>
+#include <string>
+#include <string_view>
 
 #include "platform/vykfileoffset.h"
 #include "platform/vykstring.h"
@@ -124,3 +126,16 @@ inline FynPackedBuffer& qoPackGetString(FynPackedBuffer& buffer, VykString& text
 }
 
 inline std::size_t qoPackStringSize(std::string_view text) { return 4 + text.size(); }
+
+// A number as the four bytes of a key or a value; and back, false when there are fewer.
+inline std::string qoPackedU32(std::uint32_t value) {
+  std::string bytes(sizeof value, '\0');
+  FynPackedBuffer buffer(bytes.data(), bytes.size());
+  qoPackPutU32(buffer, value);
+  return bytes;
+}
+
+inline bool qoUnpackU32(std::string_view bytes, std::uint32_t& value) {
+  FynPackedBuffer buffer(const_cast<char*>(bytes.data()), bytes.size());
+  return qoPackGetU32(buffer, value).ok();
+}

@@ -19,22 +19,8 @@ VykString indexName(const VykString& name) {
   return name + " Value AM 1.0";
 }
 
-std::string pack(std::uint32_t number) {
-  std::string bytes(sizeof number, '\0');
-  FynPackedBuffer buffer(bytes.data(), bytes.size());
-  qoPackPutU32(buffer, number);
-  return bytes;
-}
-
-// False when there are too few bytes.
-bool unpack(std::string_view bytes, std::uint32_t& number) {
-  FynPackedBuffer buffer(const_cast<char*>(bytes.data()), bytes.size());
-  qoPackGetU32(buffer, number);
-  return buffer.ok();
-}
-
 std::string recordOf(std::int32_t value, std::string_view name) {
-  return pack(static_cast<std::uint32_t>(value)).append(name);
+  return qoPackedU32(static_cast<std::uint32_t>(value)).append(name);
 }
 
 }  // namespace
@@ -108,7 +94,7 @@ std::int32_t FynContnrListFile::lookup(std::string_view name) {
     VykMsg* failure = index_->find(name, stored);
     const std::int32_t code = VykResultCode(failure);
     if (code == ISS_NO_SUCH_KEY || code == ISS_BTREENODE_EMPTY) return 0;
-    return check(failure) && unpack(stored, n) ? static_cast<std::int32_t>(n) : -1;
+    return check(failure) && qoUnpackU32(stored, n) ? static_cast<std::int32_t>(n) : -1;
   }
   Entry last;
   if (read(found_, last) && last.name == name) return static_cast<std::int32_t>(found_);
@@ -180,7 +166,7 @@ bool FynContnrListFile::remove(std::uint32_t n) {
 bool FynContnrListFile::read(std::uint32_t n, Entry& entry) {
   std::string_view record;
   std::uint32_t value = 0;
-  if (!names_.find(n, record) || !unpack(record, value)) return false;
+  if (!names_.find(n, record) || !qoUnpackU32(record, value)) return false;
   if (!(flags_ & bigEndian)) value = __builtin_bswap32(value);
   entry = {static_cast<std::int32_t>(value), record.substr(valueSize)};
   return true;
@@ -199,7 +185,7 @@ bool FynContnrListFile::forEach(Visit visit) {
 }
 
 bool FynContnrListFile::addToIndex(std::string_view name, std::uint32_t n) {
-  return !index_ || check(index_->insert(name, pack(n)));
+  return !index_ || check(index_->insert(name, qoPackedU32(n)));
 }
 
 bool FynContnrListFile::readFlags() {

@@ -1,9 +1,8 @@
 // FynContnrListFile: the distinct names of a database, such as those of its containers. Each has a
 // number, by which documents refer to it, and a value, which counts them.
 //
-//   record n of the file     i32 value, the characters of the name
-//   named record             "<name> FynContnrListFile Ver 3.0": u32 major version 3, u32 minor version 1, u8
-//   flags
+//   record n         i32 value, the characters of the name
+//   named record     "<name> FynContnrListFile Ver 3.0": u32 major version 3, u32 minor version 1, u8 flags
 //
 // All is big-endian; files that were made without the first flag hold their values little-endian until
 // their first write transaction. With the second flag a B-tree file, "<name> Value AM 1.0", leads from

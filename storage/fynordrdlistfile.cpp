@@ -13,6 +13,5 @@ bool FynOrdrdListFile::seekRecord(std::uint32_t n, std::int32_t offset, std::uin
     return false;
   }
   if (!check(tree().current(key, record), 2430, offset, n, name())) return false;
-  found = numberOf(key);
-  return true;
+  return qoUnpackU32(key, found);
 }

@@ -1,7 +1,6 @@
 #include "storage/fynrelativefile.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "resources/iss.h"
 
@@ -61,7 +60,8 @@ bool FynRelativeFile::copyInto(FynCollection& other) {
 }
 
 bool FynRelativeFile::find(std::uint32_t n, std::string_view& record) {
-  VykMsg* failure = tree_->find(keyOf(n), record);
+  if (!tree_) return false;
+  VykMsg* failure = tree_->find(qoPackedU32(n), record);
   const std::int32_t code = VykResultCode(failure);
   if (failure && code != ISS_NO_SUCH_KEY && code != ISS_BTREENODE_EMPTY) VykReportTrouble(failure);
   return !failure;
@@ -76,7 +76,7 @@ bool FynRelativeFile::get(std::uint32_t n, void* record, std::uint16_t& length) 
 }
 
 bool FynRelativeFile::insert(std::uint32_t n, const void* record, std::uint16_t length) {
-  VykMsg* failure = tree_->insert(keyOf(n), {static_cast<const char*>(record), length});
+  VykMsg* failure = tree_->insert(qoPackedU32(n), {static_cast<const char*>(record), length});
   if (VykResultCode(failure) == ISS_NO_DUPS) {
     errHandler()->internal(2405, n, name());
     return false;
@@ -93,11 +93,11 @@ bool FynRelativeFile::insert(std::uint32_t n, const void* record, std::uint16_t 
 }
 
 bool FynRelativeFile::put(std::uint32_t n, const void* record, std::uint16_t length) {
-  return check(tree_->replace(keyOf(n), {static_cast<const char*>(record), length}), 2411, n, name());
+  return check(tree_->replace(qoPackedU32(n), {static_cast<const char*>(record), length}), 2411, n, name());
 }
 
 bool FynRelativeFile::remove(std::uint32_t n) {
-  if (!check(tree_->remove(keyOf(n)), 2415, n, name())) return false;
+  if (!check(tree_->remove(qoPackedU32(n)), 2415, n, name())) return false;
   const auto number = static_cast<std::int32_t>(n);
   if (number == numbers_.first) numbers_.first = numberAt(0, 0);
   if (number == numbers_.last) numbers_.last = numberAt(1, 2);
@@ -136,21 +136,8 @@ std::int32_t FynRelativeFile::numberAt(std::int32_t offset, std::uint32_t whence
   std::string_view key, record;
   VykMsg* failure = tree_->seek(offset, whence);
   if (!failure) failure = tree_->current(key, record);
-  if (!failure) return static_cast<std::int32_t>(numberOf(key));
+  std::uint32_t n = 0;
+  if (!failure && qoUnpackU32(key, n)) return static_cast<std::int32_t>(n);
   VykReportTrouble(failure);
   return -1;
-}
-
-std::string FynRelativeFile::keyOf(std::uint32_t n) {
-  std::string key(sizeof n, '\0');
-  FynPackedBuffer buffer(key.data(), key.size());
-  qoPackPutU32(buffer, n);
-  return key;
-}
-
-std::uint32_t FynRelativeFile::numberOf(std::string_view key) {
-  std::uint32_t n = 0;
-  FynPackedBuffer buffer(const_cast<char*>(key.data()), key.size());
-  qoPackGetU32(buffer, n);
-  return n;
 }

@@ -9,7 +9,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
 #include <string_view>
 
 #include "platform/export.h"
@@ -66,10 +65,6 @@ class FYN_EXPORT FynRelativeFile : public FynFixedRecordCollection {
   bool spaceStats(FynBTreeFile::Space& space);
 
  protected:
-  // The key of record n, and the number of a key.
-  static std::string keyOf(std::uint32_t n);
-  static std::uint32_t numberOf(std::string_view key);
-
   FynBTreeFile& tree() { return *tree_; }
   // True for success; a failure is reported as trouble, and then by number as an internal message.
   template <typename... Arguments>
