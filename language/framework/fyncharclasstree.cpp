@@ -39,9 +39,10 @@ bool FynCharClassNode::mergeSiblings() {
         ++j;
         continue;
       }
-      children_.erase(children_.begin() + static_cast<std::ptrdiff_t>(j));
+      // In this order: this node may be the one that is kept, and the merged one its own child.
       kept->addChildrenFrom(*merged);
       kept->canEnd_ |= merged->canEnd_;
+      children_.erase(children_.begin() + static_cast<std::ptrdiff_t>(j));
     }
   }
   return children_.size() != before;
