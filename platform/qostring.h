@@ -31,6 +31,10 @@ VykString qoLowerCase(std::string_view text);
 // Whether the word at the start of the text is the upper-case keyword or a beginning of it, in any case.
 bool qoKeywordMatch(std::string_view text, std::string_view keyword);
 
+// Takes the text up to the next delimiter off the front of `rest`, with all the delimiters behind it; false
+// when nothing is left. Where a delimiter comes first, the token is empty.
+bool qoNextToken(std::string_view& rest, std::string_view delimiters, std::string_view& token);
+
 // Digits only, and at most 2147483647; the empty text counts.
 bool qoIsDecimal(std::string_view text);
 

@@ -41,6 +41,15 @@ TEST(Strings, RecogniseKeywordsAndNumbers) {
   EXPECT_FALSE(qoIsDecimal("2147483648") || qoIsDecimal("12a") || qoIsDecimal("99999999999999999999"));
 }
 
+TEST(Strings, AreTakenApartAtDelimiters) {
+  std::string_view rest = " a, ,b", token;
+  for (const char* expected : {"", "a", "b"}) {
+    ASSERT_TRUE(qoNextToken(rest, " ,", token));
+    EXPECT_EQ(token, expected);
+  }
+  EXPECT_FALSE(qoNextToken(rest, " ,", token));
+}
+
 TEST(Strings, FindPatternsOfAnyLength) {
   EXPECT_EQ(qoBmhSearch("abc", "xxabcabc"), 2);
   EXPECT_EQ(qoBmhSearch("abd", "xxabcabc"), -1);

@@ -19,7 +19,7 @@ VykFilename::VykFilename(std::string_view name) {
 
 void VykFilename::setPath(std::string_view path) {
   path_ = normalize(path);
-  if (!path_.view().ends_with('/')) path_ += "/";
+  if (!path_.empty() && !path_.view().ends_with('/')) path_ += "/";
 }
 
 void VykFilename::prependPath(std::string_view directory) {
@@ -46,11 +46,12 @@ bool VykFilename::next(VykString& found) {
     found_.clear();
     std::error_code ignored;
     const VykString wanted = name_ + extension_;
-    const std::filesystem::path directory(path_.empty() ? "." : path_.view());
+    const VykString path = std::filesystem::exists(path_.view(), ignored) ? path_ : normalize(path_);
+    const std::filesystem::path directory(path.empty() ? "." : path.view());
     for (std::filesystem::directory_iterator entry(directory, ignored), end; entry != end;
          entry.increment(ignored)) {
       const std::string name = entry->path().filename().string();
-      if (VykFitsWildcards(name, wanted)) found_.push_back(path_ + name);
+      if (VykFitsWildcards(name, wanted)) found_.push_back(path + name);
     }
     std::sort(found_.rbegin(), found_.rend());
   }

@@ -1,5 +1,6 @@
 #include "platform/vykfilename.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 #include "platform/fynnumericliteral.h"
@@ -29,6 +30,8 @@ TEST(VykFilename, IsTakenApartAndCompleted) {
   name.setPath("sub\\dir");
   name.prependPath("lib");
   EXPECT_EQ(name.fullname(), "lib/sub/dir/x.txt");
+  name.setPath("");
+  EXPECT_TRUE(name.isPathRelative());
 }
 
 TEST(VykFilename, FindsWhatItsWildcardsFit) {
@@ -42,6 +45,10 @@ TEST(VykFilename, FindsWhatItsWildcardsFit) {
     ASSERT_TRUE(files.next(found));
     EXPECT_FALSE(files.next(found));
   }
+  std::string backslashes = directory.path("a.d*");
+  std::replace(backslashes.begin(), backslashes.end(), '/', '\\');
+  ASSERT_TRUE(VykFilename(backslashes).next(found));
+  EXPECT_EQ(found, std::string_view(directory.path("a.dat")));
   EXPECT_EQ(VykFilename::fileSize(found), 1);
   EXPECT_EQ(VykFilename::fileSize("/nowhere/at/all"), 0);
 }

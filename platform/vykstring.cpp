@@ -37,12 +37,6 @@ VykString::VykString(const char* text, std::initializer_list<std::string_view> p
   substituteParameters(parameters);
 }
 
-VykString::VykString(const VykString& other) noexcept : shared_(other.shared_) {
-  if (shared_) ++shared_->users;
-}
-
-VykString::VykString(VykString&& other) noexcept : shared_(std::exchange(other.shared_, nullptr)) {}
-
 VykString& VykString::operator=(const VykString& other) noexcept {
   VykString copy(other);
   std::swap(shared_, copy.shared_);
@@ -52,10 +46,6 @@ VykString& VykString::operator=(const VykString& other) noexcept {
 VykString& VykString::operator=(VykString&& other) noexcept {
   std::swap(shared_, other.shared_);
   return *this;
-}
-
-VykString::~VykString() {
-  release();
 }
 
 VykString::Shared* VykString::allocate(std::size_t capacity) {

@@ -1,8 +1,8 @@
 // VykString: the string value type of the engine.
 //
 // The characters may include zero bytes; a zero byte always follows the last one. Copies share one
-// representation and cost a counter, not an allocation; a writer gets characters of its own first. The counters
-// are plain: strings are not shared between threads.
+// representation and cost a counter, not an allocation; a writer gets characters of its own first. The
+// counters are plain: strings are not shared between threads.
 #pragma once
 
 #include <compare>
@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <initializer_list>
 #include <string_view>
+#include <utility>
 
 #include "platform/export.h"
 
@@ -28,11 +29,15 @@ class FYN_EXPORT VykString {
   VykString(const char* bytes, std::size_t count);
   VykString(char character, std::size_t count);
   VykString(const char* text, std::initializer_list<std::string_view> parameters);
-  VykString(const VykString& other) noexcept;
-  VykString(VykString&& other) noexcept;
+  VykString(const VykString& other) noexcept : shared_(other.shared_) {
+    if (shared_) ++shared_->users;
+  }
+  VykString(VykString&& other) noexcept : shared_(std::exchange(other.shared_, nullptr)) {}
   VykString& operator=(const VykString& other) noexcept;
   VykString& operator=(VykString&& other) noexcept;
-  ~VykString();
+  ~VykString() {
+    if (shared_) release();
+  }
 
   std::size_t length() const noexcept { return shared_ ? shared_->length : 0; }
   bool empty() const noexcept { return length() == 0; }
@@ -65,15 +70,18 @@ class FYN_EXPORT VykString {
   std::string_view strip(StripType type, const char* set = nullptr) const;
   std::string_view strip(StripType type, char character) const;
 
-  // Room for `count` characters to be written in place; the string ends at the first zero byte when the trimmer
-  // goes.
+  // Room for `count` characters to be written in place; the string ends at the first zero byte when the
+  // trimmer goes.
   VykStringTrimmer buffer(std::size_t count);
 
-  // Reads one line with its line feed; at the end of the stream, or when it cannot be read, the string is empty.
+  // Reads one line with its line feed; at the end of the stream, or when it cannot be read, the string is
+  // empty.
   std::FILE* fileReadLine(std::FILE* stream);
 
   static VykString hex(std::uint32_t value, bool prefix);
-  static VykString hex(std::int32_t value, bool prefix) { return hex(static_cast<std::uint32_t>(value), prefix); }
+  static VykString hex(std::int32_t value, bool prefix) {
+    return hex(static_cast<std::uint32_t>(value), prefix);
+  }
 
   friend bool operator==(const VykString& a, const VykString& b) { return a.view() == b.view(); }
   friend bool operator==(const VykString& a, std::string_view b) { return a.view() == b; }
