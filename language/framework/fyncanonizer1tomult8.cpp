@@ -36,6 +36,10 @@ VykMsg* FynCanonizerOneByteToMany::expand(FynTextBuffer& text) const {
   for (std::int32_t i = start; i < length; ++i) expanded += lengths_[at(i)];
   if (expanded > std::numeric_limits<std::int32_t>::max()) return VykError(VYK_MEMORY);
   const auto target = static_cast<std::int32_t>(expanded);
+  if (target == length) {  // most words: one byte for each
+    for (std::int32_t i = start; i < length; ++i) text.data()[i] = static_cast<char>(entries_[at(i)][0]);
+    return nullptr;
+  }
   if (target > text.capacity()) {
     if (VykMsg* message = text.reserve(target)) return message;
   }
