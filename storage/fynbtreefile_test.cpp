@@ -306,6 +306,25 @@ TEST_F(BTreeFile, RefusesWhatItCannotHold) {
 
   FynBTreeFile absent("Absent", pages.get(), 0);
   EXPECT_EQ(VykResultCode(absent.ctError()), ISS_DICT_STATUS_READ_FAILURE);
+
+  begin();
+  ASSERT_EQ(pages->setKey("Tree\0"s, "\0\0\0\2\0\0\0\0\0\0\0\1\0\0\0\12\0\0\0\24\0\0\2", 24), nullptr);
+  FynBTreeFile old("Tree", pages.get(), 0);
+  ASSERT_NE(old.ctError(), nullptr);
+  EXPECT_EQ(VykResultCode(old.ctError()->previous()), ISS_DICT_VERSION_MISMATCH);
+}
+
+TEST_F(BTreeFile, TakesTheMemoryThatItNeeds) {
+  testing::internal::CaptureStderr();
+  const FynBTreeFile enough("Enough", pages.get(), 255, 255, 512, 1024, 9216);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  testing::internal::CaptureStderr();
+  make(255, 255, 512, 1024, 9215);
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("<9215 bytes> is not enough. Using <9216 bytes>"),
+            std::string::npos);
+  load(0, 5000);
+  commit();
+  check();
 }
 
 // A change that fails half-way must not reach the disk, whatever the caller does.

@@ -1,6 +1,5 @@
 #include "storage/fynbtreepage.h"
 
-#include <bitset>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -58,15 +57,21 @@ bool FynBTreePage::restore() {
 // inside it. When no place but the two ends of the data has an odd number of pairs beginning or ending
 // there, an odd number of pairs covers each byte; that is one, as more would add up to more.
 bool FynBTreePage::coversData() {
-  std::bitset<65536> odd;
+  constexpr std::uint32_t bits = 64;
+  std::uint64_t odd[maxSize / bits + 1];
+  const std::span<std::uint64_t> used(odd, dataEnd_ / bits + 1);
+  std::ranges::fill(used, 0);
+  const auto flip = [&](std::uint32_t place) { odd[place / bits] ^= std::uint64_t{1} << place % bits; };
+  flip(0);
+  flip(dataEnd_);
   for (std::uint32_t i = 0; i < count_; ++i) {
     if (slotAt(i).length() == 0) setSlot(i, {});
     const Slot slot = slotAt(i);
     if (slot.end() > dataEnd_) return false;
-    odd.flip(slot.offset);
-    odd.flip(slot.end());
+    flip(slot.offset);
+    flip(slot.end());
   }
-  return dataEnd_ == 0 || (odd.test(0) && odd.test(dataEnd_) && odd.count() == 2);
+  return std::ranges::all_of(used, [](std::uint64_t word) { return word == 0; });
 }
 
 namespace {
