@@ -124,8 +124,7 @@ bool FynContnrListFile::setValue(std::uint32_t n, std::int32_t value) {
     errHandler()->internal(2444, n);
     return false;
   }
-  const std::string record = recordOf(value, entry.name);
-  return names_.put(n, record.data(), static_cast<std::uint16_t>(record.size()));
+  return write(n, value, entry.name);
 }
 
 bool FynContnrListFile::rename(std::uint32_t n, std::string_view name) {
@@ -138,10 +137,10 @@ bool FynContnrListFile::rename(std::uint32_t n, std::string_view name) {
     errHandler()->internal(2444, n);
     return false;
   }
-  const std::string before(entry.name), record = recordOf(entry.value, name);
+  const std::string before(entry.name);
   if (const std::int32_t owner = lookup(name); owner != 0) return owner == static_cast<std::int32_t>(n);
   if (index_ && !check(index_->remove(before))) return false;
-  return addToIndex(name, n) && names_.put(n, record.data(), static_cast<std::uint16_t>(record.size()));
+  return addToIndex(name, n) && write(n, entry.value, name);
 }
 
 std::int32_t FynContnrListFile::add(std::string_view name, std::int32_t value) {
@@ -172,6 +171,11 @@ bool FynContnrListFile::read(std::uint32_t n, Entry& entry) {
   return true;
 }
 
+bool FynContnrListFile::write(std::uint32_t n, std::int32_t value, std::string_view name) {
+  const std::string record = recordOf(value, name);
+  return names_.put(n, record.data(), static_cast<std::uint16_t>(record.size()));
+}
+
 template <typename Visit>
 bool FynContnrListFile::forEach(Visit visit) {
   auto n = static_cast<std::uint32_t>(names_.firstNumber());
@@ -195,8 +199,9 @@ bool FynContnrListFile::readFlags() {
   VykMsg* failure = pageManager()->getKey(headerKey(name()), header, length);
   const std::int32_t code = VykResultCode(failure);
   if (code == ISS_PGMNGR_KEY_NOT_FOUND || code == ISS_PGMNGR_NO_KEY) return true;
-  if (check(failure) && length == headerSize) flags_ = header[headerSize - 1];
-  return !failure;
+  if (!check(failure) || length != headerSize) return false;
+  flags_ = header[headerSize - 1];
+  return true;
 }
 
 bool FynContnrListFile::writeFlags() {
@@ -208,10 +213,8 @@ bool FynContnrListFile::writeFlags() {
 
 bool FynContnrListFile::turnValues() {
   bool good = true;
-  const bool read = forEach([&](std::uint32_t n, const Entry& entry) {
-    const std::string record = recordOf(entry.value, entry.name);
-    return good = names_.put(n, record.data(), static_cast<std::uint16_t>(record.size()));
-  });
+  const bool read =
+      forEach([&](std::uint32_t n, const Entry& entry) { return good = write(n, entry.value, entry.name); });
   if (!read || !good) return false;
   flags_ |= bigEndian;
   return writeFlags();

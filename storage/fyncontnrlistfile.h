@@ -79,6 +79,7 @@ class FYN_EXPORT FynContnrListFile : public FynCollection {
 
   // False, without a message, when there is no entry n.
   bool read(std::uint32_t n, Entry& entry);
+  bool write(std::uint32_t n, std::int32_t value, std::string_view name);
   // Calls `visit` with each number and entry until it answers false; false when one cannot be read.
   template <typename Visit>
   bool forEach(Visit visit);
