@@ -1,14 +1,19 @@
 #include "platform/fynerrorhandler.h"
 
+#include <algorithm>
+#include <charconv>
 #include <cstdarg>
 #include <cstdio>
 #include <memory>
+#include <new>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "platform/fynhost.h"
 #include "platform/qopath.h"
 #include "platform/w32file.h"
+#include "resources/catalogs.h"
 #include "resources/schema.h"
 
 namespace {
@@ -38,12 +43,15 @@ void sendInternal(const std::string& text) {
   }
 }
 
-void deliver(const FynMessageCallbacks* client, int type, std::string text) {
+// The limit is the text's own, without the prefix.
+void deliver(const FynMessageCallbacks* client, int type, std::string text, std::string_view prefix = {}) {
   const FynMessageCallbacks& callbacks = client ? *client : common.callbacks;
   const auto internal = [&] { client ? call(callbacks.internal, text) : sendInternal(text); };
   if (text.size() > longestText) {
     text = "sMessage: vsprintf overflowed internal buffer, could be a problem!\n";
-    type = callbacks.internal || !callbacks.warning ? fynInternalText : fynWarning;
+    type = client && !client->internal ? fynWarning : fynInternalText;
+  } else {
+    text.insert(0, prefix);
   }
   switch (type) {
     case fynInformation:
@@ -69,41 +77,50 @@ void deliver(const FynMessageCallbacks* client, int type, std::string text) {
 // The line of err_msgs.fyn that begins with the number, without it; empty when there is none.
 std::string numberedText(std::int32_t number) {
   const VykString directory = qoLibraryDir();
-  std::FILE* file =
-      directory.empty() ? nullptr : std::fopen(qoJoinPath(directory, "err_msgs.fyn").c_str(), "rbe");
+  if (directory.empty()) return {};
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
+      std::fopen(qoJoinPath(directory, "err_msgs.fyn").c_str(), "rbe"), &std::fclose);
   if (!file) return {};
-  const std::string wanted = std::to_string(number);
-  std::string text;
   VykString line;
-  for (line.fileReadLine(file); text.empty() && !line.empty(); line.fileReadLine(file)) {
-    const std::size_t digits = std::min(line.view().find_first_not_of("0123456789"), line.length());
-    if (line.view().substr(0, digits) != wanted) continue;
-    text = line.strip(VykString::trailing);
-    text.erase(0, std::min(text.find_first_not_of(" \t", digits), text.size()));
-    text += '\n';
+  for (line.fileReadLine(file.get()); !line.empty(); line.fileReadLine(file.get())) {
+    std::string_view text = line.strip(VykString::trailing, "\r\n");
+    std::int32_t found = 0;
+    const auto [digitsEnd, failure] = std::from_chars(text.data(), text.data() + text.size(), found);
+    if (failure != std::errc() || found != number) continue;
+    text.remove_prefix(static_cast<std::size_t>(digitsEnd - text.data()));
+    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+    return std::string(text) + '\n';
   }
-  std::fclose(file);
-  return text;
+  return {};
+}
+
+// The kinds of the arguments that a number is sent with.
+const char* argumentKinds(std::int32_t number) {
+  const auto message = std::ranges::find(fynInternalMessages, number, &FynInternalMessage::number);
+  return message == fynInternalMessages.end() ? "" : message->kinds;
 }
 
 }  // namespace
 
 void FynSendMessage(const FynMessageCallbacks* callbacks, int type, std::string_view format,
-                    std::span<const FynFormatArgument> arguments) {
+                    std::span<const FynFormatArgument> arguments) try {
   if (type < fynInformation || type > fynInternalText) {
     return deliver(callbacks, fynInternalText,
                    FynFormat("FynErrorHandler: unknown message type <%d>\n", type));
   }
   deliver(callbacks, type, FynFormat(format, arguments));
+} catch (const std::bad_alloc&) {
+  // Nobody can be told, and whoever reports goes on.
 }
 
 void FynSendNumberedMessage(const FynMessageCallbacks* callbacks, int type, std::int32_t number,
-                            std::span<const FynFormatArgument> arguments) {
+                            std::span<const FynFormatArgument> arguments) try {
   const bool traces = type == fynTrace;
   if (traces && FynHost::current().systemNumber(SCHEMA_KEY_APICallAuditing, 0) == 0) return;
   const std::string text = numberedText(number), mark = FynFormat("[ERR %04ld] ", number);
   const std::string prefix = traces ? "[FYNLOG] " + (text.empty() ? mark : std::string()) : mark;
-  deliver(callbacks, fynInternalText, prefix + (text.empty() ? "\n" : FynFormat(text, arguments)));
+  deliver(callbacks, fynInternalText, text.empty() ? "\n" : FynFormat(text, arguments), prefix);
+} catch (const std::bad_alloc&) {
 }
 
 FynErrorHandler::FynErrorHandler(FynMessageCallback information, FynMessageCallback warning,
@@ -146,20 +163,32 @@ FynMessageCallback FynErrorHandler::internalMessage(FynMessageCallback callback)
 }
 
 // The entry for applications: a type, then a printf format of their own with its arguments, or for type 6 a
-// number. The text of a number comes from a file, so it takes no arguments from outside.
+// number with its arguments. The text of a number comes from a file, so it has no say in what is taken here.
 extern "C" FYN_EXPORT void sMessage(int type, ...) {
   if (type == fynTrace) return;
-  std::va_list arguments;
-  va_start(arguments, type);
-  if (type == fynInternal) {
-    FynSendNumberedMessage(nullptr, type, va_arg(arguments, int), {});
-  } else if (type < fynInformation || type > fynInternalText) {
-    FynSendMessage(nullptr, type, {}, {});
-  } else {
-    std::string text(longestText + 2, '\0');
-    const int length = std::vsnprintf(text.data(), text.size(), va_arg(arguments, const char*), arguments);
-    text.resize(length < 0 ? 0 : std::min(static_cast<std::size_t>(length), longestText + 1));
-    deliver(nullptr, type, text);
+  std::va_list given;
+  va_start(given, type);
+  try {
+    if (type == fynInternal) {
+      const std::int32_t number = va_arg(given, int);
+      std::vector<FynFormatArgument> arguments;
+      for (const char* kind = argumentKinds(number); *kind; ++kind) {
+        if (*kind == 's') {
+          arguments.emplace_back(va_arg(given, const char*));
+        } else {
+          arguments.emplace_back(va_arg(given, int));
+        }
+      }
+      FynSendNumberedMessage(nullptr, type, number, arguments);
+    } else if (type < fynInformation || type > fynInternalText) {
+      FynSendMessage(nullptr, type, {}, {});
+    } else {
+      std::string text(longestText + 2, '\0');
+      const int length = std::vsnprintf(text.data(), text.size(), va_arg(given, const char*), given);
+      text.resize(length < 0 ? 0 : std::min(static_cast<std::size_t>(length), longestText + 1));
+      deliver(nullptr, type, text);
+    }
+  } catch (const std::bad_alloc&) {
   }
-  va_end(arguments);
+  va_end(given);
 }

@@ -11,6 +11,8 @@ class FYN_EXPORT FynErrorProcessor : public VykErrorProcessor {
  public:
   FynErrorProcessor(const FynMessageCallbacks& callbacks, const VykString& libraryDirectory);
   VykMsg* process(VykMsg* message) override;
+  // Must be called when the client whose callbacks these are quits before the others.
+  void callbacks(const FynMessageCallbacks& callbacks) { callbacks_ = callbacks; }
 
  private:
   FynMessageCallbacks callbacks_;

@@ -38,19 +38,16 @@ Place parse(std::string_view format, std::size_t& at) {
   return place;
 }
 
-std::string digits(const Place& place, std::int64_t value) {
-  const bool hexadecimal = place.letter == 'x' || place.letter == 'X';
-  if (place.letter == 'c') return std::string(1, static_cast<char>(value));
-  const bool negative = value < 0 && !hexadecimal;
-  auto magnitude = static_cast<std::uint64_t>(value);
-  if (negative) magnitude = 0 - magnitude;
+std::string digits(const Place& place, const FynFormatArgument& number) {
+  if (place.letter == 'c') return std::string(1, static_cast<char>(number.bits()));
+  const int base = place.letter == 'x' || place.letter == 'X' ? 16 : place.letter == 'o' ? 8 : 10;
   char buffer[22];
-  const int base = hexadecimal ? 16 : place.letter == 'o' ? 8 : 10;
-  std::string text(buffer, std::to_chars(buffer, std::end(buffer), magnitude, base).ptr);
+  const std::uint64_t value = base == 10 ? number.magnitude() : number.bits();
+  std::string text(buffer, std::to_chars(buffer, std::end(buffer), value, base).ptr);
   if (place.letter == 'X') {
     for (char& digit : text) digit = static_cast<char>(std::toupper(static_cast<unsigned char>(digit)));
   }
-  const std::string sign = negative ? "-" : place.sign ? "+" : "";
+  const std::string sign = base != 10 ? "" : number.negative() ? "-" : place.sign ? "+" : "";
   const std::size_t length = sign.size() + text.size();
   if (place.zeros && !place.left && length < place.width) text.insert(0, place.width - length, '0');
   return sign + text;
@@ -73,8 +70,8 @@ std::string FynFormat(std::string_view format, std::span<const FynFormatArgument
     const Place place = parse(format, at);
     if (next == arguments.size()) continue;
     const FynFormatArgument& argument = arguments[next++];
-    const std::string text = argument.isText() ? std::string(argument.text().substr(0, place.precision))
-                                               : digits(place, argument.number());
+    const std::string text =
+        argument.isText() ? std::string(argument.text().substr(0, place.precision)) : digits(place, argument);
     const std::size_t padding = place.width > text.size() ? place.width - text.size() : 0;
     if (!place.left) result.append(padding, ' ');
     result += text;

@@ -3,6 +3,7 @@
 #include <array>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <new>
 #include <optional>
 #include <system_error>
@@ -90,11 +91,15 @@ VykErrorContext::~VykErrorContext() {
 }
 
 VykErrorContext* VykGetErrorContext() {
-  if (!processContext) {
+  if (processContext) return processContext;
+  try {
     processContext = new VykErrorContext;  // known before it registers, as registering may report
     for (const char* family : {"readers", "schema", "qe2", "iss", "oli", "lss", "fyn", "vyk"}) {
       VykErrorRegisterSubsystem(family);
     }
+  } catch (const std::bad_alloc&) {
+    std::fputs("pMyContext\n", stderr);
+    std::abort();
   }
   return processContext;
 }

@@ -127,8 +127,8 @@ template <typename... Parameters>
 // The C runtime's error number with its text.
 FYN_EXPORT VykMsg* VykErrnoError(int number);
 
-// The text of a code with the parameters' places still in it. With `useCache` one hash look-up after the
-// first time.
+// The text of a code with the parameters' places still in it. After the first time it costs one hash look-up,
+// whatever `useCache` says.
 FYN_EXPORT VykString VykResultString(std::int32_t code, bool useCache);
 // The whole explanation: prefix, text, then the separator and the text of each cause in turn, suffix.
 FYN_EXPORT VykString VykResultMessage(VykMsg* message, const char* prefix, const char* separator,

@@ -14,7 +14,30 @@
 #include "resources/catalogs.h"
 #include "resources/schema.h"
 
+// What a reader library brings with it, and what an application sees of sMessage.
+extern "C" {
+FYN_EXPORT extern const unsigned char hzk_ofprogram[];
+const unsigned char hzk_ofprogram[] =
+    "\xF1HZK\0\0\0\0\0\0\x0A\0\xFF\x0F\x0A\0\1\0\0\0\x2B\0\0\0"
+    "\1\0\x0A\0\x20\0\0\0Brought %1\0";
+void sMessage(int type, ...);
+}
+
 namespace {
+
+std::string received;
+void onInformation(char* text) {
+  received += std::string("i:") + text;
+}
+void onWarning(char* text) {
+  received += std::string("w:") + text;
+}
+void onInternal(char* text) {
+  received += std::string("e:") + text;
+}
+void onOtherInternal(char* text) {
+  received += std::string("o:") + text;
+}
 
 VykString explain(VykMsg* message) {
   return VykResultMessage(message, "", " < ", "");
@@ -67,13 +90,28 @@ TEST(MessageCatalog, AnswersFromTheNewestAndRefusesDamage) {
   } cases[] = {{"MZ" + good.substr(2), VYK_BAD_FILE_SIGNATURE},
                {good.substr(0, 23), VYK_BAD_FILE_FORMAT},
                {good.substr(0, good.size() - 1), VYK_BAD_FILE_FORMAT},
-               {good.substr(0, 16) + "\xFF\xFF\xFF\xFF" + good.substr(20), VYK_BAD_FILE_FORMAT}};
+               {good.substr(0, 16) + "\xFF\xFF\xFF\xFF" + good.substr(20), VYK_BAD_FILE_FORMAT},
+               {good.substr(0, 28) + "\xFF" + good.substr(29), VYK_BAD_FILE_FORMAT},
+               {good.substr(0, 28) + std::string(4, '\0') + good.substr(32), VYK_BAD_FILE_FORMAT},
+               {good.substr(0, 32) + std::string(good.size() - 32, 'x'), VYK_BAD_FILE_FORMAT}};
   for (const auto& c : cases) {
     const std::string path = directory.write("bad.hzk", c.bytes);
     EXPECT_EQ(VykResultCode(VykErrorRegisterCatalogFile(path.c_str())), c.code);
   }
   VykErrorQuit();
   EXPECT_EQ(explain(VykError(VYK_EOF, "f")), "Unexpected end-of-file in file f");
+}
+
+TEST(MessageCatalog, IsFoundInTheProgramOrReportedMissing) {
+  VykErrorRegisterSubsystem("OfProgram");
+  EXPECT_EQ(explain(VykError(0xA0001, "texts")), "Brought texts");
+
+  const FynErrorProcessor processor({nullptr, nullptr, onInternal}, {});
+  VykErrorRegisterSubsystem("Nowhere");
+  EXPECT_EQ(std::exchange(received, {}),
+            "e:% Cannot register VYK error subsytem Nowhere\n"
+            "- Cannot find HZK resource Nowhere in the program\n\n");
+  VykErrorQuit();
 }
 
 TEST(MessageCatalog, HasATextForEveryFamily) {
@@ -119,25 +157,26 @@ TEST(Reports, PassTheNewestProcessorFirstUntilOneConsumes) {
   EXPECT_EQ(seen, "ncncnc") << "the start, the first and the last of a second";
 }
 
-std::string received;
-void onInformation(char* text) {
-  received += std::string("i:") + text;
-}
-void onWarning(char* text) {
-  received += std::string("w:") + text;
-}
-void onInternal(char* text) {
-  received += std::string("e:") + text;
-}
-void onOtherInternal(char* text) {
-  received += std::string("o:") + text;
+// Reports are made where memory has just run out, in destructors too.
+TEST(Reports, EndQuietlyWithoutMemory) {
+  class WithoutMemory : public VykErrorProcessor {
+   public:
+    using VykErrorProcessor::VykErrorProcessor;
+    VykMsg* process(VykMsg*) override { throw std::bad_alloc(); }
+  };
+  const WithoutMemory processor(VykGetErrorContext());
+  EXPECT_NO_THROW(VykReportWarning(VykError(VYK_MEMORY)));
+  const FynErrorHandler handler([](char*) { throw std::bad_alloc(); }, nullptr, nullptr);
+  EXPECT_NO_THROW(handler.information("text"));
+  EXPECT_NO_THROW(sMessage(1, "text"));
 }
 
 class ClientTest : public testing::Test, public FynHost {
  protected:
   ClientTest() {
     FynHost::install(this);
-    directory_.write("err_msgs.fyn", "1 traced\n12 wrong\n1234  lost %s at %ld%s\r\n");
+    directory_.write("err_msgs.fyn",
+                     "1 traced\n12 wrong\n1234  lost %s at %ld%s\r\n0046 open on %s \n65 %ld of %s\n");
   }
   ~ClientTest() override { FynHost::install(nullptr); }
   VykString libraryDirectory() const override { return VykString(directory_.path()); }
@@ -166,6 +205,10 @@ TEST_F(ClientTest, GetsEachKindOfMessageThroughItsCallback) {
   EXPECT_EQ(take(), "e:[ERR 0001] traced\ne:[ERR 0001] traced\ne:[FYNLOG] wrong\n");
   handler.information("%s", std::string(2001, 'x'));
   EXPECT_EQ(take(), "e:sMessage: vsprintf overflowed internal buffer, could be a problem!\n");
+  handler.internal(12345678, "");
+  handler.internal(46, std::string(1990, 'x'));
+  EXPECT_EQ(take(), "e:[ERR 12345678] \ne:[ERR 0046] open on " + std::string(1990, 'x') + " \n")
+      << "only the text counts for its limit";
   const FynErrorHandler withoutWarning(nullptr, nullptr, onInternal);
   withoutWarning.severe("x");
   EXPECT_EQ(take(), "e:xe:x") << "the internal callback stands in for the warning";
@@ -176,7 +219,9 @@ TEST_F(ClientTest, SharesTheCallbacksOnWhichAllAgree) {
     const FynErrorHandler first(onInformation, onWarning, onInternal);
     sMessage(fynInternal, 1234, "a");
     EXPECT_EQ(take(), "e:[ERR 1234] lost a at \n");
-    const FynErrorHandler second(onInformation, nullptr, onOtherInternal);
+    const FynErrorHandler second(onInformation, onWarning, onOtherInternal);
+    sMessage(fynInternalText, std::string(2001, 'x'));
+    const FynErrorHandler third(onInformation, nullptr, onOtherInternal);
     sMessage(fynInternal, 12);
     sMessage(fynInformation, "both\n");
     sMessage(fynWarning, "nobody's\n");
@@ -186,17 +231,42 @@ TEST_F(ClientTest, SharesTheCallbacksOnWhichAllAgree) {
   const std::size_t from = told.find('<') + 1;
   const std::string log = told.substr(from, told.find('>') - from);
   EXPECT_TRUE(log.starts_with(directory_.path("fynoga"))) << told;
-  EXPECT_EQ(directory_.read(log.substr(directory_.path().size() + 1)), "[ERR 0012] wrong\nnobody's\n");
+  EXPECT_EQ(directory_.read(log.substr(directory_.path().size() + 1)),
+            "sMessage: vsprintf overflowed internal buffer, could be a problem!\n"
+            "[ERR 0012] wrong\nnobody's\n");
+}
+
+TEST_F(ClientTest, TakesPlainCallsOfAnApplication) {
+  const FynErrorHandler handler(onInformation, onWarning, onInternal);
+  sMessage(1, "%s %.1f\n", "half", 0.5);
+  sMessage(2, "%d\n", 5);
+  sMessage(6, 65, -7, "a.fdb");
+  sMessage(6, 46, static_cast<const char*>(nullptr));
+  sMessage(6, 12);
+  sMessage(7, 12);
+  sMessage(9, "text");
+  sMessage(5, "%2001d", 1);
+  EXPECT_EQ(take(),
+            "i:half 0.5\nw:5\ne:[ERR 0065] -7 of a.fdb\ne:[ERR 0046] open on  \ne:[ERR 0012] wrong\n"
+            "e:FynErrorHandler: unknown message type <9>\n"
+            "e:sMessage: vsprintf overflowed internal buffer, could be a problem!\n");
 }
 
 TEST_F(ClientTest, HearsOfReportedMessages) {
-  const FynErrorProcessor processor({onInformation, onWarning, onInternal}, {});
+  std::string passedOn;
+  const Recorder behind(passedOn, 'q', true);
+  FynErrorProcessor processor({onInformation, onWarning, onInternal}, {});
   VykReportTrouble(VykError(VykError(VYK_MEMORY), VYK_CANNOT_READ, "f"));
   VykReportWarning(VykError(VYK_MEMORY));
   VykReportInfo(VykError(VYK_MEMORY));
   EXPECT_EQ(take(),
             "e:% Cannot read from file f\n- Insufficent dynamic memory\n\n"
             "w:% Insufficent dynamic memory\n\ni:% Insufficent dynamic memory\n\n");
+  VykReportQuestion(VykError(VYK_MEMORY), VykMsg::retryCancel, VykMsg::cancel);
+  EXPECT_EQ(take() + passedOn, "q") << "a callback cannot answer";
+  processor.callbacks({nullptr, nullptr, onOtherInternal});
+  VykReportTrouble(VykError(VYK_MEMORY));
+  EXPECT_EQ(take(), "o:% Insufficent dynamic memory\n\n") << "the next client, once the first has quit";
 }
 
 TEST(FynFormat, PrintsWhatWasGivenWhateverTheTextSays) {
@@ -204,6 +274,8 @@ TEST(FynFormat, PrintsWhatWasGivenWhateverTheTextSays) {
   EXPECT_EQ(FynFormat("%s %ld %s %n", 5, "text"), "5 text  ");
   EXPECT_EQ(FynFormat("%999999999d", 1).size(), 1000u);
   EXPECT_EQ(FynFormat("%d", INT64_MIN), "-9223372036854775808");
+  EXPECT_EQ(FynFormat("%lu", UINT64_MAX), "18446744073709551615");
+  EXPECT_EQ(FynFormat("%lx %X", std::int32_t{-1}, std::int64_t{-2}), "ffffffff FFFFFFFFFFFFFFFE");
   EXPECT_EQ(FynFormat("100%"), "100");
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <new>
 
 #include "platform/vykerrorcontext.h"
 
@@ -30,7 +31,12 @@ VykMsg* VykReport(VykMsg* message, VykMsg::ReportDestination destination, VykMsg
   for (VykErrorProcessor* processor = VykGetErrorContext()->firstProcessor(); processor;) {
     if ((message->flags() & VykMsg::handled) || message->destination() == VykMsg::nobody) break;
     VykErrorProcessor* const previous = processor->previous();
-    VykMsg* const passedOn = processor->process(message);
+    VykMsg* passedOn = nullptr;
+    try {
+      passedOn = processor->process(message);
+    } catch (const std::bad_alloc&) {
+      // Nobody can be told, and whoever reports goes on.
+    }
     if (!passedOn) break;
     message = passedOn;
     processor = previous;

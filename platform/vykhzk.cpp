@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <dlfcn.h>
+#include <link.h>
 
 #include "platform/qostring.h"
 #include "platform/vykerrorcontext.h"
@@ -13,6 +14,7 @@ namespace {
 
 constexpr std::uint32_t magic = 0x4B5A48F1;
 constexpr std::size_t headerSize = 24, pairSize = 8;
+constexpr std::size_t longestEntry = 512;  // a text with its zero byte
 
 }  // namespace
 
@@ -35,23 +37,21 @@ VykMsg* VykHzkCatalog::open(const char* name, std::span<const unsigned char> ima
       result.number(12) == 0) {
     return VykError(VYK_BAD_FILE_FORMAT, name);
   }
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::size_t entry = result.number(headerSize + pairSize * i + 4);
+    if (entry < headerSize + pairSize * count || entry >= size ||
+        !std::memchr(image.data() + entry, '\0', std::min(size - entry, longestEntry))) {
+      return VykError(VYK_BAD_FILE_FORMAT, name);
+    }
+  }
   result.image_ = image.first(size);
   catalog = result;
   return nullptr;
 }
 
-VykMsg* VykHzkCatalog::openFile(const char* path, VykHzkCatalog& catalog) {
-  std::unique_ptr<VykAbsBinaryFile> file;
-  VykFileOffset length;
-  if (VykMsg* cause = VykBinaryFileOpenRead(path, file)) return VykError(cause, VYK_CANNOT_OPEN_INPUT, path);
-  if (VykMsg* cause = file->getLength(length)) return VykError(cause, VYK_CANNOT_READ, path);
-  auto content = std::make_shared<std::string>(length.magnitude(), '\0');
-  if (VykMsg* cause = file->read(0, content->data(), content->size()))
-    return VykError(cause, VYK_CANNOT_READ, path);
-  const auto* bytes = reinterpret_cast<const unsigned char*>(content->data());
-  if (VykMsg* message = open(path, {bytes, content->size()}, catalog)) return message;
-  catalog.file_ = content;
-  return nullptr;
+void VykHzkCatalog::keepCopy() {
+  copy_ = std::make_shared<const std::vector<unsigned char>>(image_.begin(), image_.end());
+  image_ = *copy_;
 }
 
 std::string_view VykHzkCatalog::text(std::int32_t code) const {
@@ -59,44 +59,42 @@ std::string_view VykHzkCatalog::text(std::int32_t code) const {
   if (image_.empty() || wanted < number(8) || wanted > number(12)) return {};
   for (std::size_t i = 0; i < number(16); ++i) {
     if (number(headerSize + pairSize * i) != wanted) continue;
-    const std::size_t offset = number(headerSize + pairSize * i + 4);
-    if (offset >= image_.size()) return {};
-    const auto entry = image_.subspan(offset);
-    const auto end = std::find(entry.begin(), entry.end(), '\0');
-    return {reinterpret_cast<const char*>(entry.data()), static_cast<std::size_t>(end - entry.begin())};
+    return reinterpret_cast<const char*>(image_.data() + number(headerSize + pairSize * i + 4));
   }
   return {};
 }
 
 namespace {
 
-VykMsg* findImage(const VykString& name, void* module, std::span<const unsigned char>& image) {
+VykMsg* openNamed(const char* name, void* module, VykHzkCatalog& catalog) {
+  const VykString family = qoLowerCase(name);
   if (!module) {
     for (const FynCatalogImage* own :
          {&fynCatalogVyk, &fynCatalogFyn, &fynCatalogLss, &fynCatalogOli, &fynCatalogIss, &fynCatalogQe2,
           &fynCatalogSchema, &fynCatalogReaders}) {
-      if (name == own->name) image = own->bytes;
+      if (family == own->name) return VykHzkCatalog::open(name, own->bytes, catalog);
     }
-  } else if (const void* symbol = ::dlsym(module, ("hzk_" + name).c_str())) {
-    // The module says no more than where its catalog begins; the header says how long it is.
-    const auto* bytes = static_cast<const unsigned char*>(symbol);
-    std::uint32_t size = 0;
-    std::memcpy(&size, bytes + 20, sizeof size);
-    image = {bytes, size};
   }
-  return image.empty()
-             ? VykError(VYK_CANNOT_FIND_RESOURCE, "HZK", name, module ? "the module" : "the library")
-             : nullptr;
+  // For dlsym, no module means the whole program.
+  const auto* image = static_cast<const unsigned char*>(::dlsym(module, ("hzk_" + family).c_str()));
+  if (!image) {
+    const link_map* loaded = nullptr;
+    const bool known = module && ::dlinfo(module, RTLD_DI_LINKMAP, &loaded) == 0;
+    return VykError(VYK_CANNOT_FIND_RESOURCE, "HZK", name, known ? loaded->l_name : "the program");
+  }
+  // A module says no more than where its catalog begins; the header says how long it is.
+  std::uint32_t size = 0;
+  std::memcpy(&size, image + 20, sizeof size);
+  if (VykMsg* message = VykHzkCatalog::open(name, {image, size}, catalog)) return message;
+  catalog.keepCopy();  // the module may be unloaded before the last message is shown
+  return nullptr;
 }
 
 }  // namespace
 
 void VykErrorRegisterSubsystem(const char* name, void* module) {
-  std::span<const unsigned char> image;
   VykHzkCatalog catalog;
-  VykMsg* cause = findImage(qoLowerCase(name), module, image);
-  if (!cause) cause = VykHzkCatalog::open(name, image, catalog);
-  if (cause) {
+  if (VykMsg* cause = openNamed(name, module, catalog)) {
     VykReportTrouble(VykError(cause, VYK_CANNOT_REGISTER_SUB, name));
   } else {
     VykGetErrorContext()->addCatalog(catalog);
@@ -104,8 +102,17 @@ void VykErrorRegisterSubsystem(const char* name, void* module) {
 }
 
 VykMsg* VykErrorRegisterCatalogFile(const char* path) {
+  std::unique_ptr<VykAbsBinaryFile> file;
+  VykFileOffset length;
+  if (VykMsg* cause = VykBinaryFileOpenRead(path, file)) return VykError(cause, VYK_CANNOT_OPEN_INPUT, path);
+  if (VykMsg* cause = file->getLength(length)) return VykError(cause, VYK_CANNOT_READ, path);
+  std::vector<unsigned char> content(length.magnitude());
+  if (VykMsg* cause = file->read(0, content.data(), content.size())) {
+    return VykError(cause, VYK_CANNOT_READ, path);
+  }
   VykHzkCatalog catalog;
-  if (VykMsg* message = VykHzkCatalog::openFile(path, catalog)) return message;
+  if (VykMsg* message = VykHzkCatalog::open(path, content, catalog)) return message;
+  catalog.keepCopy();
   VykGetErrorContext()->addCatalog(catalog);
   return nullptr;
 }

@@ -13,18 +13,17 @@
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/export.h"
 #include "platform/vykerror.h"
 
 class FYN_EXPORT VykHzkCatalog {
  public:
-  // Checks the image, which must outlive the catalog.
+  // Checks the image, which must outlive the catalog unless that keeps a copy.
   static VykMsg* open(const char* name, std::span<const unsigned char> image, VykHzkCatalog& catalog);
-  // The same for a file, whose content the catalog keeps.
-  static VykMsg* openFile(const char* path, VykHzkCatalog& catalog);
+  void keepCopy();
 
   // Empty when the code has no text here.
   std::string_view text(std::int32_t code) const;
@@ -33,11 +32,12 @@ class FYN_EXPORT VykHzkCatalog {
   std::uint32_t number(std::size_t offset) const;
 
   std::span<const unsigned char> image_;
-  std::shared_ptr<const std::string> file_;
+  std::shared_ptr<const std::vector<unsigned char>> copy_;
 };
 
-// Adds the catalog of that name, in any case: the library's own, or with a module (the handle of dlopen) that
-// module's. A failure is reported as trouble and the catalog left out.
+// Adds the catalog of that name, in any case, from a module (the handle of dlopen); without one, the
+// library's own or else one that the program brings. A failure is reported as trouble and the catalog left
+// out.
 FYN_EXPORT void VykErrorRegisterSubsystem(const char* name, void* module = nullptr);
 // Adds the catalog that a file holds.
 FYN_EXPORT VykMsg* VykErrorRegisterCatalogFile(const char* path);

@@ -12,3 +12,11 @@ struct FynCatalogImage {
 
 extern const FynCatalogImage fynCatalogVyk, fynCatalogFyn, fynCatalogLss, fynCatalogOli, fynCatalogIss,
     fynCatalogSchema, fynCatalogQe2, fynCatalogReaders;
+
+// A numbered internal message and the kinds of its arguments in their order: 's' text, 'n' number.
+struct FynInternalMessage {
+  std::int32_t number;
+  const char* kinds;
+};
+
+extern const std::span<const FynInternalMessage> fynInternalMessages;

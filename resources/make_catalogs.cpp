@@ -1,7 +1,9 @@
 // Turns the message tables of this folder into what the library carries. Runs on the building machine only.
 //
-//   make_catalogs catalog  <table> <header> <source>  constants and the catalog image of one family
-//   make_catalogs internal <table> <err_msgs>         the texts of the numbered internal messages
+//   make_catalogs catalog <table> <header> <source>     constants and the catalog image of one family
+//   make_catalogs internal <table> <err_msgs> <source>  texts of the numbered internal messages, and the
+//   kinds
+//                                                       of their arguments
 //
 // A catalog table begins with "family <name> <lowest code>"; each further line is a message:
 //   0x40010 VYK_EOF "Unexpected end-of-file in file %1"
@@ -153,17 +155,20 @@ std::string placesOf(const std::string& text) {
 }
 
 // A line of the file is a number, a blank and the text, whose line end belongs to the message.
-void writeInternal(const std::string& table, const std::string& errMsgs) {
+void writeInternal(const std::string& table, const std::string& errMsgs, const std::string& source) {
   std::string family;
   std::uint32_t lowest = 0;
-  std::ofstream texts(errMsgs);
+  std::ofstream texts(errMsgs), kinds(source);
+  kinds << "#include \"resources/catalogs.h\"\n\nstatic const FynInternalMessage messages[] = {\n";
   for (const Message& message : readTable(table, family, lowest)) {
     const std::string line = std::to_string(message.code) + " " + message.text + "\n";
     if (placesOf(message.text) != message.symbol)
       fail(table, message.line, "the places do not fit the arguments");
     if (line.size() > 255) fail(table, message.line, "the line is longer than a reader takes");
     texts << line;
+    kinds << "{" << message.code << ", \"" << (message.symbol == "-" ? "" : message.symbol) << "\"},\n";
   }
+  kinds << "};\n\nconst std::span<const FynInternalMessage> fynInternalMessages = messages;\n";
 }
 
 }  // namespace
@@ -172,10 +177,11 @@ int main(int argc, char** argv) {
   const std::string mode = argc > 1 ? argv[1] : "";
   if (mode == "catalog" && argc == 5) {
     writeCatalog(argv[2], argv[3], argv[4]);
-  } else if (mode == "internal" && argc == 4) {
-    writeInternal(argv[2], argv[3]);
+  } else if (mode == "internal" && argc == 5) {
+    writeInternal(argv[2], argv[3], argv[4]);
   } else {
-    std::cerr << "usage: make_catalogs catalog <table> <header> <source> | internal <table> <err_msgs>\n";
+    std::cerr
+        << "usage: make_catalogs catalog <table> <header> <source> | internal <table> <err_msgs> <source>\n";
     return 1;
   }
   return 0;
