@@ -5,16 +5,17 @@ include(GoogleTest)
 
 # fyn_folder(<path> DEPENDS <folder>...)
 #
-# Builds <path>/*.cpp; the files that end in _test.cpp go into the test binary. Headers are included by their
-# path from the top ("platform/vykstring.h"). The include directory that a folder hands on holds nothing but a
-# link to that folder, so a header of a folder that is not named under DEPENDS cannot be found.
+# Builds <path>/*.cpp; the files that end in _test.cpp or _test.c go into the test binary. Headers are
+# included by their path from the top ("platform/vykstring.h"). The include directory that a folder hands on
+# holds nothing but a link to that folder, so a header of a folder that is not named under DEPENDS cannot be
+# found.
 function(fyn_folder path)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "DEPENDS")
   string(REPLACE "/" "_" name ${path})
-  file(GLOB sources CONFIGURE_DEPENDS ${path}/*.cpp)
+  file(GLOB sources CONFIGURE_DEPENDS ${path}/*.cpp ${path}/*.c)
   set(tests ${sources})
-  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
-  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_test\\.c(pp)?$")
+  list(FILTER tests INCLUDE REGEX "_test\\.c(pp)?$")
 
   set(include_root ${CMAKE_BINARY_DIR}/include/${name})
   cmake_path(GET path PARENT_PATH parent)
@@ -41,6 +42,9 @@ function(fyn_shared_library name)
   list(TRANSFORM arg_FOLDERS REPLACE "/" "_")
   list(TRANSFORM arg_FOLDERS REPLACE "(.+)" "$<TARGET_OBJECTS:fyn_\\1>")
   add_library(${name} SHARED ${arg_FOLDERS})
+  set(exports ${CMAKE_CURRENT_SOURCE_DIR}/cmake/exports.map)
+  target_link_options(${name} PRIVATE LINKER:--version-script=${exports})
+  set_target_properties(${name} PROPERTIES LINK_DEPENDS ${exports})
 endfunction()
 
 # The measurements: <path>/*_bench.cpp, in one binary that script/bench runs. Left out where Google Benchmark

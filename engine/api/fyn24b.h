@@ -1,0 +1,147 @@
+/*
+ * fyn24b.h: the C API of the full-text engine libfyn24b.so.
+ *
+ * Texts are bytes in the character set of the database, mostly ISO 8859-1. Objects belong to the application
+ * from the call that makes them to the call that deletes them; the library trusts the pointers that it is
+ * given. It works for one thread at a time.
+ */
+#ifndef FYN24B_H
+#define FYN24B_H
+
+#include <stdio.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct sDatabase sDatabase; /* an open database */
+typedef struct sText sText;
+typedef struct sToken sToken; /* a word of a text, or what stands between two */
+typedef struct sTokenList sTokenList;
+
+/* What follows is exported. */
+#pragma GCC visibility push(default)
+
+/*
+ * Messages. The type says who hears one, the rest what it says:
+ *
+ *   1 information, 2 warning, 3 and 4 severe, 5 internal    a printf format and its arguments
+ *   6 internal                                              the number of a text in err_msgs.fyn
+ */
+void sMessage(int type, ...);
+
+/* Memory. sHeapReport, and sHeapCommand for the command "report", print its use as internal messages. */
+void sHeapReport(void);
+void sHeapCheck(void);
+void sHeapCommand(FILE* stream, const char* command, int first, int second);
+
+/*
+ * Words of a database. A failure is told to the application's warning callback.
+ *
+ * sScanTermDB and sScanWordDB give the next word from *cursor on, with a zero byte behind it, and move the
+ * cursor past it. sScanTermDB gives it as the index holds it, and passes over stop words; where the index
+ * splits compound words, the parts follow one another, each with its zero byte. sScanWordDB gives every word,
+ * in canonical form.
+ *
+ * They return 1 for a word, and once more with *outputLength 0 when no further word stands between the cursor
+ * and the end. They return 0 at the end, after a failure, and when the output has no room: then *outputLength
+ * is minus the size needed, and the cursor stays.
+ */
+int sScanTermDB(sDatabase* database, const char* text, int textLength, int* cursor, char* output,
+                int outputSize, int* outputLength);
+int sScanWordDB(sDatabase* database, const char* text, int textLength, int* cursor, char* output,
+                int outputSize, int* outputLength);
+
+/* Whether a word in canonical form is a stop word: 1 or 0. */
+int sStopWordDB(sDatabase* database, const char* word, int length);
+
+/* Brings a word into canonical form in its place: 0, or 1 with *length 0 or minus the size needed. */
+int sCanonizeWordDB(sDatabase* database, char* word, int size, int* length);
+
+/* Finds the first word of the text that the last search was for: 1, and its bytes from *start to *end - 1. */
+int sHighLightDB(sDatabase* database, const char* text, int* start, int* end);
+
+/*
+ * Texts, tokens and lists of tokens: how a database sees a text. Put the text into an sText, scan it into an
+ * sTokenList, and take the tokens out one by one.
+ *
+ * Functions that make an object return null when there is no memory. Those described as giving a code return
+ * 0 for success, or else the code of a message of the library.
+ */
+
+/* An empty text for the language of the database, which may be closed before the text is deleted. */
+sText* sTextNew(sDatabase* database, int capacity);
+int sTextDelete(sText* text); /* null is allowed; always 0 */
+
+/* Replace the text; the position is 0 then. They give a code. */
+int sTextPutZString(sText* text, const char* string);
+int sTextPutBuffer(sText* text, const void* bytes, int count);
+/* Replaces the second text with the first (To) or the first with the second (From); gives a code. */
+int sTextToSchemaString(sText* text, sText* other);
+int sTextFromSchemaString(sText* text, sText* other);
+
+/* The bytes, until the text changes. They end with a zero byte only after sTextNullTerminate. */
+char* sTextGetMemPtr(sText* text);
+/* Adds a zero byte, which counts; gives a code. */
+int sTextNullTerminate(sText* text);
+/* Copies the text and a zero byte, cut to the size of the target; *length is what they need. Always 0. */
+int sContentsAsZString(sText* text, char* target, int targetSize, int* length);
+
+int sTextLength(sText* text);
+void sTextNewLength(sText* text, int length); /* up to the capacity */
+void sTextClear(sText* text);
+int sTextSize(sText* text);                 /* the capacity */
+int sTextResize(sText* text, int capacity); /* not below the length; gives a code */
+
+enum { QOSEEK_SET = 0, QOSEEK_CUR = 1, QOSEEK_END = 2 };
+int sTextTell(sText* text);
+/* Returns the new position: the offset, that far forward or before the end, but never out of the text. */
+int sTextSeek(sText* text, int whence, int offset);
+/* Writes the first bytes of the other text at the position, for a negative count all; gives a code. */
+int sTextPut(sText* text, sText* other, int count);
+/* Drops what stands before the position, which moves to the end; always 0. */
+int sTextDelBeginOfBuff(sText* text);
+
+enum {
+  sScanDecompound = 1,
+  sScanStem = 2,
+  sScanKeepDelimiters = 4, /* tokens for what stands between the words */
+  sScanKeepStopWords = 8
+};
+/*
+ * Scans from the position until the list is full or the text ends, and moves the position: call again while
+ * it is below the length, even when the list came back empty. *firstTruncated is the first token that may go
+ * on behind the end of the text, or -1. Gives a code.
+ */
+int sTextScanTokens(sText* text, sTokenList* list, int* firstTruncated, int flags);
+
+sTokenList* sTokenListNew(int capacity); /* 100 at least */
+int sTokenListDelete(sTokenList* list);  /* null is allowed; always 0 */
+int sTokenListLength(sTokenList* list);
+/* Copy a token or its text out of the list. They give a code; a wrong index leaves everything as it is. */
+int sTokenListGetToken(sTokenList* list, int index, sToken* token);
+int sTokenListGetText(sTokenList* list, int index, sText* text);
+
+sToken* sTokenNew(void);
+int sTokenDelete(sToken* token);               /* null is allowed; always 0 */
+int sTokenGetText(sToken* token, sText* text); /* gives a code */
+int sTokenLength(sToken* token);
+/* What the token covers of the text that was scanned. */
+int sTokenSourcePosition(sToken* token);
+int sTokenSourceLength(sToken* token);
+/* These answer 1 or 0. */
+int sTokenIsIndexTerm(sToken* token);
+int sTokenIsMaybeTruncated(sToken* token);
+int sTokenIsStopword(sToken* token);
+int sTokenIsDelimiters(sToken* token);
+int sTokenIsNumber(sToken* token, unsigned* value); /* the value may be null */
+int sTokenIsStemmed(sToken* token);
+/* Takes the word back to its stem; gives a code. */
+int sTokenStem(sToken* token);
+
+#pragma GCC visibility pop
+#ifdef __cplusplus
+}
+#endif
+
+#endif

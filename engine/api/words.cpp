@@ -1,0 +1,78 @@
+// The word functions of the C API.
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "engine/api/boundary.h"
+#include "engine/api/fyn24b.h"
+#include "engine/fynnextword.h"
+#include "engine/sdatabase.h"
+
+namespace {
+
+std::string_view viewOf(const char* text, int length) {
+  return {text, static_cast<std::size_t>(std::max(length, 0))};
+}
+
+int scanWord(FynLanguageSystem& languageSystem, std::string_view text, int* cursor, unsigned flags,
+             char* output, int outputSize, int* outputLength) {
+  *outputLength = 0;
+  std::string word;
+  auto position = static_cast<std::size_t>(*cursor);
+  if (!FynSucceeds([&] { return FynNextWord(languageSystem, text, position, flags, word); })) return 0;
+
+  const int length = static_cast<int>(word.size());
+  if (length > outputSize) {
+    *outputLength = -length;
+    return 0;
+  }
+  std::copy(word.begin(), word.end(), output);
+  *outputLength = length;
+  *cursor = static_cast<int>(position);
+  return 1;
+}
+
+}  // namespace
+
+int sScanTermDB(sDatabase* database, const char* text, int textLength, int* cursor, char* output,
+                int outputSize, int* outputLength) {
+  if (*cursor < 0 || *cursor >= textLength) return 0;
+  unsigned flags = FynLanguageSystem::decompoundWords;
+  if (database->indexIsStemmed()) flags |= FynLanguageSystem::stemWords;
+  return scanWord(database->languageSystem(), viewOf(text, textLength), cursor, flags, output, outputSize,
+                  outputLength);
+}
+
+int sScanWordDB(sDatabase* database, const char* text, int textLength, int* cursor, char* output,
+                int outputSize, int* outputLength) {
+  *outputLength = 0;
+  if (*cursor < 0 || *cursor >= textLength) return 0;
+  return scanWord(database->languageSystem(), viewOf(text, textLength), cursor,
+                  FynLanguageSystem::keepStopWords, output, outputSize, outputLength);
+}
+
+int sStopWordDB(sDatabase* database, const char* word, int length) {
+  return database->languageSystem().stopWords().isStopWord(viewOf(word, length));
+}
+
+int sCanonizeWordDB(sDatabase* database, char* word, int size, int* length) {
+  FynTextBuffer canonical;
+  if (VykMsg* message = canonical.assign(viewOf(word, *length))) {
+    VykReportWarning(message);
+    return 1;
+  }
+  if (!FynSucceeds([&] { return database->languageSystem().canonize(canonical); })) {
+    *length = 0;
+    return 1;
+  }
+  const bool fits = canonical.length() <= size;
+  if (fits) std::copy_n(canonical.data(), canonical.length(), word);
+  *length = fits ? canonical.length() : -canonical.length();
+  return !fits;
+}
+
+// There are no searches yet, and without one no word matches.
+int sHighLightDB(sDatabase*, const char*, int*, int*) {
+  return 0;
+}

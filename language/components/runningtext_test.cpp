@@ -1,0 +1,151 @@
+// Running text through the language systems that are shipped, as they are created and as they come back from
+// a database.
+#include <gtest/gtest.h>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "language/components/testing/shippedlanguage.h"
+#include "language/framework/fynstoredlanguagesystem.h"
+#include "platform/testing/temporarydirectory.h"
+
+namespace {
+
+using namespace std::string_literals;
+
+// The ISO 8859-1 form of a literal of this file.
+std::string latin1(const std::string& utf8) {
+  std::string text;
+  for (std::size_t i = 0; i < utf8.size(); ++i) {
+    const auto byte = static_cast<unsigned char>(utf8[i]);
+    text += byte < 0x80 ? utf8[i] : static_cast<char>((byte & 3) << 6 | (utf8[++i] & 0x3F));
+  }
+  return text;
+}
+
+VykPointer<FynLanguageSystem> storeAndRestore(const VykPointer<FynLanguageSystem>& system) {
+  const TemporaryDirectory directory;
+  FynPageManager file(VykString(directory.path("main.db")), {{64, 1024, 16384, 65536}}, 64);
+  EXPECT_EQ(file.start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(FynLanguageSystemPageMgrIO(file, {}, system).commit(), nullptr);
+  EXPECT_EQ(file.readyCommit(), nullptr);
+  EXPECT_EQ(file.commit(), nullptr);
+
+  EXPECT_EQ(file.start(fynRead), qoTransSuccess);
+  FynLanguageSystemPageMgrIO stored(file, {});
+  EXPECT_EQ(stored.restore(), nullptr);
+  EXPECT_EQ(file.commit(), nullptr);
+  return stored.languageSystem();
+}
+
+// The words with a blank between them: stop words in brackets, numbers with a #.
+std::string scan(FynLanguageSystem& system, const std::string& text, unsigned flags) {
+  FynTextBuffer buffer(text);
+  FynTokenList tokens(3);
+  std::string words;
+  do {
+    std::int32_t firstTruncated = 0;
+    EXPECT_EQ(system.scanTokens(buffer, tokens, firstTruncated, flags), nullptr);
+    for (std::size_t i = 0; i < tokens.count(); ++i) {
+      const std::string word(tokens[i].view());
+      words += words.empty() ? "" : " ";
+      words += tokens[i].is(FynToken::stopWord) ? "(" + word + ")"
+               : tokens[i].is(FynToken::number) ? "#" + word
+                                                : word;
+    }
+  } while (buffer.position() < buffer.length());
+  return words;
+}
+
+struct Case {
+  std::string text;
+  std::string words;
+  std::string stems;  // without stop words
+};
+
+void check(const std::string& language, const std::vector<Case>& cases) {
+  const VykPointer<FynLanguageSystem> created = makeShippedLanguage(language);
+  const VykPointer<FynLanguageSystem> restored = storeAndRestore(created);
+  ASSERT_TRUE(restored);
+  for (const auto& system : {created, restored}) {
+    SCOPED_TRACE(system.get() == created.get() ? "created" : "restored");
+    for (const Case& c : cases) {
+      // A stop word at the very end would stay, as it might go on.
+      const std::string text = latin1(c.text) + " ";
+      EXPECT_EQ(scan(*system, text, FynLanguageSystem::keepStopWords), latin1(c.words));
+      EXPECT_EQ(scan(*system, text, FynLanguageSystem::stemWords), latin1(c.stems));
+    }
+  }
+}
+
+TEST(RunningText, IsReadAsEnglish) {
+  const std::string longWord(70000, 'Z');
+  const std::vector<Case> cases = {
+      {"The quick brown foxes were jumping over the lazy dogs.",
+       "(THE) QUICK BROWN FOXES (WERE) JUMPING (OVER) (THE) LAZY DOGS", "QUICK BROWN FOXE JUMP LAZY DOG"},
+      {"Café, naïve façades; Müller's résumés. ÆSOP, æsop", "CAFE NAIVE FACADES MULLER (S) RESUMES ÆSOP ÆSOP",
+       "CAFE NAIVE FACADE MULLER RESUME ÆSOP ÆSOP"},
+      {"Don't touch O'Brien's dogs' food: it's the cats'!",
+       "DON (T) TOUCH O BRIEN (S) DOGS FOOD (IT) (S) (THE) CATS", "DON TOUCH O BRIEN DOG FOOD CAT"},
+      {"A well-known, state-of-the-art mother-in-law", "(A) WELL KNOWN STATE (OF) (THE) ART MOTHER (IN) LAW",
+       "WELL KNOWN STATE ART MOTHER LAW"},
+      {"In 1995 we paid 1,000.50 for 4294967296 B52s and 007",
+       "(IN) #1995 (WE) PAID #1 #000 #50 (FOR) 4294967296 B52S (AND) #007",
+       "#1995 PAID #1 #000 #50 4294967296 B52S #007"},
+      {"RELATIONAL relational Relationally", "RELATIONAL RELATIONAL RELATIONALLY", "RELATE RELATE RELATION"},
+      {"sky " + longWord + " sea", "SKY " + longWord + " SEA", "SKY " + longWord + " SEA"},
+      {" ,.-;\t\r\n", "", ""},
+  };
+  check("english", cases);
+}
+
+TEST(RunningText, IsReadAsGerman) {
+  const std::vector<Case> cases = {
+      {"Die Straßen über den Flüssen führten zu schönen Häusern.",
+       "(DIE) STRASSEN (UEBER) (DEN) FLUESSEN FUEHRTEN (ZU) SCHOENEN HAEUSERN",
+       "STRASS FLUESS FUEHRT SCHOEN HAEUSER"},
+      {"Äpfel ÄPFEL äpfel Aepfel; Café", "AEPFEL AEPFEL AEPFEL AEPFEL CAFE",
+       "AEPFEL AEPFEL AEPFEL AEPFEL CAFE"},
+      {"Ich hab's gesehen: Hans' Übungsbuch", "(ICH) HAB (S) GESEHEN HANS UEBUNGSBUCH",
+       "HAB GESEH HANS UEBUNGSBUCH"},
+      {"Baden-Württemberg, 3,50 Mark am 3. Oktober 1990",
+       "BADEN WUERTTEMBERG #3 #50 MARK (AM) #3 OKTOBER #1990",
+       "BADEN WUERTTEMBERG #3 #50 MARK #3 OKTOB #1990"},
+      {"Freundlichkeit, Freundlichkeiten, Kinder, Kindern, Zeitungen",
+       "FREUNDLICHKEIT FREUNDLICHKEITEN KINDER KINDERN ZEITUNGEN",
+       "FREUNDLICH FREUNDLICH KIND KINDER ZEITUNG"},
+  };
+  check("german", cases);
+}
+
+TEST(RunningText, MayHoldAnyBytes) {
+  const VykPointer<FynLanguageSystem> english = makeShippedLanguage("english");
+  EXPECT_EQ(scan(*english, "ab\0cd\x01\x45\x46\x7F\x80gh\xA0ij\xD7kl\xF7mn"s, 0), "AB CD EF GH IJ KL MN");
+  std::string bytes;
+  for (int byte = 0; byte < 256; ++byte) bytes += static_cast<char>(byte);
+  EXPECT_EQ(scan(*english, bytes, 0),
+            "#0123456789 ABCDEFGHIJKLMNOPQRSTUVWXYZ ABCDEFGHIJKLMNOPQRSTUVWXYZ " +
+                latin1("AAAAAAÆCEEEEIIIIÐNOOOOO OUUUUYÞßAAAAAAÆCEEEEIIIIÐNOOOOO OUUUUYÞY"));
+}
+
+// A list that has been through a text has all the room that the next one needs.
+TEST(RunningText, IsScannedWithoutNewMemory) {
+  const VykPointer<FynLanguageSystem> german = makeShippedLanguage("german");
+  const std::string text =
+      latin1("Die Straßen über den Flüssen führten zu den schönen Häusern am Fuß des Berges. ");
+  FynTextBuffer buffer;
+  FynTokenList tokens(10);
+  const auto memoryAfterScan = [&] {
+    std::int32_t firstTruncated = 0;
+    EXPECT_EQ(buffer.assign(text), nullptr);
+    EXPECT_EQ(german->scanTokens(buffer, tokens, firstTruncated, FynLanguageSystem::stemWords), nullptr);
+    std::set<const void*> blocks{buffer.data()};
+    for (std::size_t i = 0; i < tokens.capacity(); ++i) blocks.insert(tokens[i].text().data());
+    return blocks;
+  };
+  const std::set<const void*> blocks = memoryAfterScan();
+  EXPECT_GT(blocks.size(), 5U);
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(memoryAfterScan(), blocks);
+}
+
+}  // namespace
