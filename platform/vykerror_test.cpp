@@ -1,5 +1,6 @@
 #include "platform/vykerror.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
@@ -111,6 +112,12 @@ TEST(MessageCatalog, IsFoundInTheProgramOrReportedMissing) {
   EXPECT_EQ(std::exchange(received, {}),
             "e:% Cannot register VYK error subsytem Nowhere\n"
             "- Cannot find HZK resource Nowhere in the program\n\n");
+  void* const module = ::dlopen("libm.so.6", RTLD_NOW);
+  ASSERT_NE(module, nullptr);
+  VykErrorRegisterSubsystem("vyk", module);
+  EXPECT_NE(std::exchange(received, {}).find("libm.so.6\n"), std::string::npos)
+      << "the library's own is not asked";
+  ::dlclose(module);
   VykErrorQuit();
 }
 
