@@ -11,7 +11,9 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <string_view>
 
 #include "platform/export.h"
@@ -49,6 +51,17 @@ class FYN_EXPORT FynTextBuffer {
   VykMsg* assign(const void* bytes, std::int32_t count);
   VykMsg* assign(std::string_view text) {
     return assign(text.data(), static_cast<std::int32_t>(text.size()));
+  }
+  // Takes the bytes from `from` to before `to` of a longer text. A short piece costs no call.
+  VykMsg* assignRange(std::string_view text, std::size_t from, std::size_t to) {
+    constexpr std::size_t piece = 16;
+    if (to - from > piece || text.size() - from < piece || capacity_ < static_cast<std::int32_t>(piece)) {
+      return assign(text.substr(from, to - from));
+    }
+    std::memmove(data_, text.data() + from, piece);
+    length_ = static_cast<std::int32_t>(to - from);
+    position_ = 0;
+    return nullptr;
   }
   // Uses the caller's memory, with `count` bytes of text.
   void borrow(char* data, std::int32_t count);

@@ -11,13 +11,11 @@
 
 namespace {
 
-// From the length and the bytes at both ends: good enough for a few hundred words, and quick.
-std::size_t hashOf(std::string_view word) {
-  std::uint64_t first = 0, last = 0;
-  const std::size_t size = std::min<std::size_t>(word.size(), 8);
-  std::memcpy(&first, word.data(), size);
-  std::memcpy(&last, word.data() + word.size() - size, size);
-  return static_cast<std::size_t>(((first ^ std::rotl(last, 29)) + word.size()) * 0x9E3779B97F4A7C15U >> 32);
+template <typename Number>
+std::uint64_t numberAt(const char* bytes) {
+  Number number;
+  std::memcpy(&number, bytes, sizeof number);
+  return number;
 }
 
 class WordIterator : public FynStopWordIterator {
@@ -107,25 +105,49 @@ VykMsg* FynStopWordStd8Bit::insert(std::string_view word) {
   return good ? nullptr : VykError(LSS_STOPWORD_CANONIZE_ERROR, words_->count, words_->count + 1);
 }
 
-void FynStopWordStd8Bit::index() {
-  places_.assign(std::bit_ceil(2 * words_->count + 2), {});
-  WordIterator words(*words_);
-  for (std::string_view word; words.next(word);) place(word);
+FynStopWordStd8Bit::Entry::Entry(std::string_view text) : word(text) {
+  const char *const begin = word.data(), *const end = begin + word.size();
+  if (word.size() >= 8) {
+    first = numberAt<std::uint64_t>(begin);
+    last = numberAt<std::uint64_t>(end - 8);
+  } else if (word.size() >= 4) {
+    first = numberAt<std::uint32_t>(begin);
+    last = numberAt<std::uint32_t>(end - 4);
+  } else if (!word.empty()) {
+    first = numberAt<std::uint8_t>(begin) << 8 | numberAt<std::uint8_t>(begin + word.size() / 2);
+    last = numberAt<std::uint8_t>(end - 1);
+  }
 }
 
-void FynStopWordStd8Bit::place(std::string_view word) {
-  const std::size_t mask = places_.size() - 1;
-  std::size_t i = hashOf(word) & mask;
-  while (!places_[i].empty()) i = (i + 1) & mask;
-  places_[i] = word;
+bool FynStopWordStd8Bit::Entry::operator==(const Entry& other) const {
+  return first == other.first && last == other.last && word.size() == other.word.size() &&
+         (word.size() <= 16 || word == other.word);
+}
+
+std::size_t FynStopWordStd8Bit::Entry::hash() const {
+  return static_cast<std::size_t>(((first ^ std::rotl(last, 29)) + word.size()) * 0x9E3779B97F4A7C15U >> 32);
+}
+
+void FynStopWordStd8Bit::index() {
+  entries_.clear();
+  places_.assign(std::bit_ceil(8 * words_->count + 1), 0);
+  WordIterator words(*words_);
+  for (std::string_view word; words.next(word);) {
+    const Entry entry(word);
+    std::size_t i = entry.hash();
+    while (places_[i & (places_.size() - 1)] != 0) ++i;
+    entries_.push_back(entry);
+    places_[i & (places_.size() - 1)] = static_cast<std::uint32_t>(entries_.size());
+  }
 }
 
 bool FynStopWordStd8Bit::isStopWord(std::string_view word) const {
-  const std::size_t mask = places_.size() - 1;
-  for (std::size_t i = hashOf(word) & mask; !places_[i].empty(); i = (i + 1) & mask) {
-    if (places_[i] == word) return true;
+  const Entry entry(word);
+  for (std::size_t i = entry.hash();; ++i) {
+    const std::uint32_t place = places_[i & (places_.size() - 1)];
+    if (place == 0) return false;
+    if (entries_[place - 1] == entry) return true;
   }
-  return false;
 }
 
 std::unique_ptr<FynStopWordIterator> FynStopWordStd8Bit::newStopWordIterator() const {

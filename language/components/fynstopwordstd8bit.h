@@ -37,9 +37,20 @@ class FynStopWordStd8Bit : public FynStopWordList {
   VykMsg* insert(std::string_view word);
   // Makes the table for fast look-ups anew.
   void index();
-  void place(std::string_view word);
+
+  // A word with its ends as numbers, which tell words of up to 16 bytes apart without a call.
+  struct Entry {
+    explicit Entry(std::string_view text);
+    bool operator==(const Entry& other) const;
+    std::size_t hash() const;
+
+    std::string_view word;
+    std::uint64_t first = 0, last = 0;
+  };
 
   VykString fileName_;
   std::unique_ptr<FynStrHash> words_;
-  std::vector<std::string_view> places_;  // a power of two, at most half full
+  std::vector<Entry> entries_;
+  std::vector<std::uint32_t>
+      places_;  // by hash: 0, or the number of an entry from 1; at most a quarter is taken
 };

@@ -208,7 +208,7 @@ VykMsg* FynLanguageSystemFrame::scanTokens(FynTextBuffer& text, FynTokenList& to
       token.reset(this);
       token.set(kind, true);
       token.setSource(static_cast<std::uint32_t>(from), static_cast<std::uint32_t>(to - from));
-      return token.setText(bytes.substr(from, to - from)) ? nullptr : VykError(VYK_MEMORY);
+      return token.text().assignRange(bytes, from, to);
     };
     if ((flags & keepDelimiters) && start < word.start) {
       message = add(start, word.start, FynToken::delimiters);

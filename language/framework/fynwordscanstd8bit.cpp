@@ -1,5 +1,7 @@
 #include "language/framework/fynwordscanstd8bit.h"
 
+#include <bit>
+
 #include "language/framework/fynrulefile.h"
 #include "resources/lss.h"
 
@@ -20,16 +22,23 @@ VykMsg* FynWordScanStd8Bit::createFromDef(const VykSearchPath& path, const FynSc
   return FynReadRules(fileName, 1, 1, [this](auto values) { isWordCharacter_[values[0]] = 1; });
 }
 
+// Takes eight bytes at once where it can: the processor cannot guess where a word ends, and a wrong guess
+// costs more than eight look-ups.
+std::size_t FynWordScanStd8Bit::endOfWord(std::string_view text, std::size_t end) const {
+  for (; end + 8 <= text.size(); end += 8) {
+    unsigned wordCharacters = 0;
+    for (unsigned i = 0; i < 8; ++i) wordCharacters |= unsigned{isWordCharacter(text[end + i])} << i;
+    if (wordCharacters != 0xFF) return end + static_cast<unsigned>(std::countr_one(wordCharacters));
+  }
+  while (end < text.size() && isWordCharacter(text[end])) ++end;
+  return end;
+}
+
 VykMsg* FynWordScanStd8Bit::nextWord(std::string_view text, std::size_t& position, Word& word) {
-  const auto isWord = [&](std::size_t at) {
-    return isWordCharacter_[static_cast<unsigned char>(text[at])] != 0;
-  };
   std::size_t start = position;
-  while (start < text.size() && !isWord(start)) ++start;
-  std::size_t end = start;
-  while (end < text.size() && isWord(end)) ++end;
-  word = {start, end, start < end && end == text.size()};
-  position = end;
+  while (start < text.size() && !isWordCharacter(text[start])) ++start;
+  position = endOfWord(text, start);
+  word = {start, position, start < position && position == text.size()};
   return nullptr;
 }
 
