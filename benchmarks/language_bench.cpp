@@ -131,13 +131,22 @@ void scanEnglish(benchmark::State& state, unsigned flags) {
   state.counters["words"] = static_cast<double>(words);
 }
 
+// With stop words marked, and as the index takes them: without stop words, and stemmed.
 void ScanEnglishWords(benchmark::State& state) {
   scanEnglish(state, FynLanguageSystem::keepStopWords);
 }
 void ScanEnglishStems(benchmark::State& state) {
   scanEnglish(state, FynLanguageSystem::keepStopWords | FynLanguageSystem::stemWords);
 }
+void ScanEnglishContent(benchmark::State& state) {
+  scanEnglish(state, 0);
+}
+void ScanEnglishTerms(benchmark::State& state) {
+  scanEnglish(state, FynLanguageSystem::stemWords);
+}
 BENCHMARK(ScanEnglishWords)->Unit(benchmark::kMillisecond);
 BENCHMARK(ScanEnglishStems)->Unit(benchmark::kMillisecond);
+BENCHMARK(ScanEnglishContent)->Unit(benchmark::kMillisecond);
+BENCHMARK(ScanEnglishTerms)->Unit(benchmark::kMillisecond);
 
 }  // namespace

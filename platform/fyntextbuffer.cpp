@@ -50,15 +50,6 @@ FynTextBuffer::~FynTextBuffer() {
   if (owns()) qoFree(data_);
 }
 
-void FynTextBuffer::swap(FynTextBuffer& other) noexcept {
-  std::swap(data_, other.data_);
-  std::swap(capacity_, other.capacity_);
-  std::swap(length_, other.length_);
-  std::swap(position_, other.position_);
-  std::swap(maxLength_, other.maxLength_);
-  std::swap(room_, other.room_);
-}
-
 void FynTextBuffer::position(std::int32_t position) {
   position_ = std::clamp(position, 0, length_);
 }

@@ -11,10 +11,12 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 #include "platform/export.h"
 #include "platform/vykerror.h"
@@ -32,7 +34,14 @@ class FYN_EXPORT FynTextBuffer {
   FynTextBuffer(FynTextBuffer&& other) noexcept;
   FynTextBuffer& operator=(FynTextBuffer other) noexcept;
   ~FynTextBuffer();
-  void swap(FynTextBuffer& other) noexcept;
+  void swap(FynTextBuffer& other) noexcept {
+    std::swap(data_, other.data_);
+    std::swap(capacity_, other.capacity_);
+    std::swap(length_, other.length_);
+    std::swap(position_, other.position_);
+    std::swap(maxLength_, other.maxLength_);
+    std::swap(room_, other.room_);
+  }
 
   const char* data() const { return data_; }
   char* data() { return data_; }
@@ -41,6 +50,26 @@ class FYN_EXPORT FynTextBuffer {
   std::int32_t maxLength() const { return maxLength_; }
   std::int32_t position() const { return position_; }
   std::string_view view() const { return {data_, static_cast<std::size_t>(length_)}; }
+  // The first 16 bytes, zeros where the text is shorter: so short texts compare and hash as numbers.
+  struct Head {
+    std::uint64_t first, second;
+    bool operator==(const Head&) const = default;
+  };
+  Head head() const {
+    static constexpr auto mask = [] {
+      std::array<unsigned char, 32> bytes{};
+      std::fill_n(bytes.begin(), 16, static_cast<unsigned char>(0xFF));
+      return bytes;
+    }();
+    Head bytes{}, kept;
+    std::memcpy(&kept, mask.data() + 16 - std::min(length_, 16), sizeof kept);
+    if (capacity_ >= 16) {
+      std::memcpy(&bytes, data_, sizeof bytes);
+    } else if (length_ > 0) {
+      std::memcpy(&bytes, data_, static_cast<std::size_t>(length_));
+    }
+    return {bytes.first & kept.first, bytes.second & kept.second};
+  }
   // These keep within bounds.
   void position(std::int32_t position);
   void length(std::int32_t length);

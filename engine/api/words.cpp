@@ -53,7 +53,7 @@ int sScanWordDB(sDatabase* database, const char* text, int textLength, int* curs
 }
 
 int sStopWordDB(sDatabase* database, const char* word, int length) {
-  return database->languageSystem().stopWords().isStopWord(viewOf(word, length));
+  return database->languageSystem().stopWords().isStopWord(FynTextBuffer(viewOf(word, length)));
 }
 
 int sCanonizeWordDB(sDatabase* database, char* word, int size, int* length) {

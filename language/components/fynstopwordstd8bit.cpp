@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 #include <string>
 
 #include "platform/qostream.h"
@@ -11,11 +10,8 @@
 
 namespace {
 
-template <typename Number>
-std::uint64_t numberAt(const char* bytes) {
-  Number number;
-  std::memcpy(&number, bytes, sizeof number);
-  return number;
+std::size_t hashOf(const FynTextBuffer::Head& head) {
+  return static_cast<std::size_t>((head.first ^ std::rotl(head.second, 29)) * 0x9E3779B97F4A7C15U >> 32);
 }
 
 class WordIterator : public FynStopWordIterator {
@@ -105,49 +101,38 @@ VykMsg* FynStopWordStd8Bit::insert(std::string_view word) {
   return good ? nullptr : VykError(LSS_STOPWORD_CANONIZE_ERROR, words_->count, words_->count + 1);
 }
 
-FynStopWordStd8Bit::Entry::Entry(std::string_view text) : word(text) {
-  const char *const begin = word.data(), *const end = begin + word.size();
-  if (word.size() >= 8) {
-    first = numberAt<std::uint64_t>(begin);
-    last = numberAt<std::uint64_t>(end - 8);
-  } else if (word.size() >= 4) {
-    first = numberAt<std::uint32_t>(begin);
-    last = numberAt<std::uint32_t>(end - 4);
-  } else if (!word.empty()) {
-    first = numberAt<std::uint8_t>(begin) << 8 | numberAt<std::uint8_t>(begin + word.size() / 2);
-    last = numberAt<std::uint8_t>(end - 1);
-  }
-}
-
-bool FynStopWordStd8Bit::Entry::operator==(const Entry& other) const {
-  return first == other.first && last == other.last && word.size() == other.word.size() &&
-         (word.size() <= 16 || word == other.word);
-}
-
-std::size_t FynStopWordStd8Bit::Entry::hash() const {
-  return static_cast<std::size_t>(((first ^ std::rotl(last, 29)) + word.size()) * 0x9E3779B97F4A7C15U >> 32);
-}
-
 void FynStopWordStd8Bit::index() {
-  entries_.clear();
+  entries_.assign(1, {{}, {~std::uint64_t{0}, 0}});
   places_.assign(std::bit_ceil(8 * words_->count + 1), 0);
   WordIterator words(*words_);
   for (std::string_view word; words.next(word);) {
-    const Entry entry(word);
-    std::size_t i = entry.hash();
+    std::size_t i = hashOf(FynTextBuffer(word).head());
     while (places_[i & (places_.size() - 1)] != 0) ++i;
-    entries_.push_back(entry);
     places_[i & (places_.size() - 1)] = static_cast<std::uint32_t>(entries_.size());
+    entries_.push_back({word, FynTextBuffer(word).head()});
   }
 }
 
-bool FynStopWordStd8Bit::isStopWord(std::string_view word) const {
-  const Entry entry(word);
-  for (std::size_t i = entry.hash();; ++i) {
+template <typename Equals>
+bool FynStopWordStd8Bit::contains(const FynTextBuffer::Head& head, Equals&& equals) const {
+  for (std::size_t i = hashOf(head);; ++i) {
     const std::uint32_t place = places_[i & (places_.size() - 1)];
-    if (place == 0) return false;
-    if (entries_[place - 1] == entry) return true;
+    const bool isFound = equals(entries_[place]);
+    if (place * !isFound == 0) return isFound;
   }
+}
+
+// Every other word of a text is a stop word, so nothing here branches on the answer: the processor would
+// guess wrong as often as not.
+bool FynStopWordStd8Bit::isStopWord(const FynTextBuffer& word) const {
+  const FynTextBuffer::Head head = word.head();
+  const std::size_t size = word.view().size();
+  if (size > sizeof head)
+    return contains(head, [&](const Entry& entry) { return entry.word == word.view(); });
+  return contains(head, [&](const Entry& entry) {
+    return ((entry.head.first ^ head.first) | (entry.head.second ^ head.second) |
+            (entry.word.size() ^ size)) == 0;
+  });
 }
 
 std::unique_ptr<FynStopWordIterator> FynStopWordStd8Bit::newStopWordIterator() const {

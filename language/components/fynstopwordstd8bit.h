@@ -5,6 +5,7 @@
 // A line that stands twice counts twice.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -21,7 +22,7 @@ class FynStopWordStd8Bit : public FynStopWordList {
   VykMsg* bind(FynLanguageSystem& system) override;
 
   // One probe for most words, and no allocation.
-  bool isStopWord(std::string_view word) const override;
+  bool isStopWord(const FynTextBuffer& word) const override;
   std::size_t count() const override { return words_->count; }
   VykMsg* addWord(std::string_view word) override;
   std::unique_ptr<FynStopWordIterator> newStopWordIterator() const override;
@@ -38,19 +39,19 @@ class FynStopWordStd8Bit : public FynStopWordList {
   // Makes the table for fast look-ups anew.
   void index();
 
-  // A word with its ends as numbers, which tell words of up to 16 bytes apart without a call.
   struct Entry {
-    explicit Entry(std::string_view text);
-    bool operator==(const Entry& other) const;
-    std::size_t hash() const;
-
     std::string_view word;
-    std::uint64_t first = 0, last = 0;
+    FynTextBuffer::Head head;
   };
+
+  // Whether an entry among those with the hash of this head equals what is looked for.
+  template <typename Equals>
+  bool contains(const FynTextBuffer::Head& head, Equals&& equals) const;
 
   VykString fileName_;
   std::unique_ptr<FynStrHash> words_;
   std::vector<Entry> entries_;
-  std::vector<std::uint32_t>
-      places_;  // by hash: 0, or the number of an entry from 1; at most a quarter is taken
+  // The number of an entry by the hash of its word. At most one in eight is not 0, which stands for an entry
+  // that no word equals.
+  std::vector<std::uint32_t> places_;
 };

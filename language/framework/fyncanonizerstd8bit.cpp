@@ -32,6 +32,7 @@ VykMsg* FynCanonizer_Std8Bit::createFromDef(const VykSearchPath& path, const Fyn
 
 VykMsg* FynCanonizer_Std8Bit::canonize(FynTextBuffer& text) {
   char* const end = text.data() + text.length();
+#pragma GCC unroll 8
   for (char* byte = text.data() + text.position(); byte != end; ++byte) {
     *byte = static_cast<char>(map_[static_cast<unsigned char>(*byte)]);
   }

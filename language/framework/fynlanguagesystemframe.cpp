@@ -193,91 +193,88 @@ VykMsg* FynLanguageSystemFrame::scanTokens(FynTextBuffer& text, FynTokenList& to
   }
   if (tokens.isFull()) tokens.grow(5);
 
-  const std::string_view bytes(text.data(), static_cast<std::size_t>(text.length()));
+  const std::string_view bytes = text.view();
   auto position = static_cast<std::size_t>(text.position());
+  bool maybeTruncated = false;
   VykMsg* message = nullptr;
+  const auto add = [&](std::size_t from, std::size_t to, unsigned kind) {
+    if (tokens.isFull()) tokens.grow(tokens.count() + 1);
+    message = tokens.next().take(*this, kind, bytes, from, to);
+  };
   while (!message && position < bytes.size() && !tokens.isFull()) {
     const std::size_t start = position;
     FynWordScannerProtocol::Word word{};
     message = wordScanner_->nextWord(bytes, position, word);
-    text.position(static_cast<std::int32_t>(position));
-    if (message) break;
-    const auto add = [&](std::size_t from, std::size_t to, FynToken::Flag kind) {
-      if (tokens.isFull()) tokens.grow(tokens.count() + 1);
-      FynToken& token = tokens.next();
-      token.reset(this);
-      token.set(kind, true);
-      token.setSource(static_cast<std::uint32_t>(from), static_cast<std::uint32_t>(to - from));
-      return token.text().assignRange(bytes, from, to);
-    };
-    if ((flags & keepDelimiters) && start < word.start) {
-      message = add(start, word.start, FynToken::delimiters);
-      if (!message) message = processWord(tokens, tokens.count() - 1, flags);
-    }
+    if (!message && (flags & keepDelimiters) && start < word.start)
+      add(start, word.start, FynToken::delimiters);
     if (!message && word.start < word.end) {
-      message = add(word.start, word.end, FynToken::indexTerm);
-      tokens[tokens.count() - 1].set(FynToken::maybeTruncated, word.maybeTruncated);
-      if (!message) message = processWord(tokens, tokens.count() - 1, flags);
+      maybeTruncated |= word.maybeTruncated;
+      add(word.start, word.end, FynToken::indexTerm | (word.maybeTruncated ? FynToken::maybeTruncated : 0));
     }
   }
-  for (std::size_t i = 0; !message && i < tokens.count() && firstTruncated < 0; ++i) {
+  text.position(static_cast<std::int32_t>(position));
+  if (!message) message = processTokens(tokens, flags);
+  for (std::size_t i = 0; maybeTruncated && !message && i < tokens.count() && firstTruncated < 0; ++i) {
     if (tokens[i].is(FynToken::maybeTruncated)) firstTruncated = static_cast<std::int32_t>(i);
   }
   return message;
 }
 
-// Does all that follows the scanning, for the last token of the list. A stop word that is taken out leaves
-// its place to the next word.
-VykMsg* FynLanguageSystemFrame::processWord(FynTokenList& tokens, std::size_t index, unsigned flags) {
-  if (postCanonizer_) {
-    if (VykMsg* message = postCanonizer_->canonize(tokens[index].text())) return message;
+// One step after the other for all words: the processor then works on several words at a time. It cannot
+// guess which of them are stop words, so nothing that is done for each branches on that.
+VykMsg* FynLanguageSystemFrame::processTokens(FynTokenList& tokens, unsigned flags) {
+  for (std::size_t i = 0; postCanonizer_ && i < tokens.count(); ++i) {
+    if (VykMsg* message = postCanonizer_->canonize(tokens[i].text())) return message;
   }
-  if (dropsStopWord(tokens[index], flags)) {
-    tokens.remove(index);
-    return nullptr;
-  }
+  markStopWords(tokens, flags);
   if ((flags & decompoundWords) && decompounder_) {
-    if (VykMsg* message = splitCompound(tokens, index, flags)) return message;
+    if (VykMsg* message = splitCompounds(tokens, flags)) return message;
   }
-  for (std::size_t i = index; i < tokens.count(); ++i) {
-    if (VykMsg* message = finishWord(tokens[i], flags)) return message;
+  for (std::size_t i = 0; i < tokens.count(); ++i) {
+    FynToken& token = tokens[i];
+    std::uint32_t value = 0;
+    const bool isNumber = stringOps_->parseUnsigned(token.view(), value);
+    token.set(FynToken::number, isNumber & token.is(FynToken::indexTerm));
+    if ((flags & stemWords) && token.is(FynToken::indexTerm) && !token.is(FynToken::stemmed) &&
+        isStemmable(token.view())) {
+      if (VykMsg* message = stemmer_->stem(token)) return message;
+    }
   }
   return nullptr;
 }
 
-bool FynLanguageSystemFrame::dropsStopWord(FynToken& token, unsigned flags) const {
-  if (!token.view().empty() && !stopWordList_->isStopWord(token.view())) return false;
-  token.set(FynToken::stopWord, true);
-  token.set(FynToken::indexTerm, false);
-  return !(flags & keepStopWords) && !token.is(FynToken::maybeTruncated);
+void FynLanguageSystemFrame::markStopWords(FynTokenList& tokens, unsigned flags) const {
+  for (std::size_t i = 0; i < tokens.count(); ++i) {
+    FynToken& token = tokens[i];
+    const bool isStopWord = token.view().empty() | stopWordList_->isStopWord(token.text());
+    token.set(FynToken::stopWord, isStopWord);
+    token.set(FynToken::indexTerm, token.is(FynToken::indexTerm) & !isStopWord);
+  }
+  if (flags & keepStopWords) return;
+  tokens.removeIf([](const FynToken& token) {
+    return token.is(FynToken::stopWord) && !token.is(FynToken::maybeTruncated);
+  });
 }
 
-// Splits the last word, and then its last part, for as long as that is shorter than the word it came from.
-VykMsg* FynLanguageSystemFrame::splitCompound(FynTokenList& tokens, std::size_t index, unsigned flags) {
-  while (index < tokens.count()) {
-    if (VykMsg* message = decompounder_->decompound(tokens[index], parts_)) return message;
-    if (parts_.count() < 2) return nullptr;
-    const std::size_t whole = tokens[index].view().size();
-    for (std::size_t i = parts_.count(); i-- > 0;) {
-      if (dropsStopWord(parts_[i], flags)) parts_.remove(i);
+VykMsg* FynLanguageSystemFrame::splitCompounds(FynTokenList& tokens, unsigned flags) {
+  for (std::size_t i = 0; i < tokens.count();) {
+    if (VykMsg* message = decompounder_->decompound(tokens[i], parts_)) return message;
+    if (parts_.count() < 2) {
+      ++i;
+      continue;
     }
+    const std::size_t length = tokens[i].view().size();
+    markStopWords(parts_, flags);
     if (parts_.count() == 0) {
-      tokens.remove(index);
-      return nullptr;
+      tokens.remove(i);
+      continue;
     }
-    tokens.replaceAt(index, parts_);
-    index += parts_.count() - 1;
-    if (tokens[index].view().size() >= whole) return nullptr;
+    tokens.replaceAt(i, parts_);
+    i += parts_.count() - 1;
+    // The last part may be a compound itself, but only a shorter one: or this would never end.
+    if (tokens[i].view().size() >= length) ++i;
   }
   return nullptr;
-}
-
-VykMsg* FynLanguageSystemFrame::finishWord(FynToken& token, unsigned flags) {
-  if (!token.is(FynToken::indexTerm)) return nullptr;
-  std::uint32_t value = 0;
-  token.set(FynToken::number, stringOps_->parseUnsigned(token.view(), value));
-  const bool stems = (flags & stemWords) && !token.is(FynToken::stemmed) && isStemmable(token.view());
-  return stems ? stemmer_->stem(token) : nullptr;
 }
 
 VykMsg* FynLanguageSystemFrame::canonize(FynTextBuffer& text) {

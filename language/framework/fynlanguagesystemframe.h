@@ -58,11 +58,10 @@ class FYN_EXPORT FynLanguageSystemFrame final : public FynLanguageSystem {
   VykMsg* adopt(const FynLangSysRTTI& component);
 
   VykMsg* precanonize(FynTextBuffer& text);
-  VykMsg* processWord(FynTokenList& tokens, std::size_t index, unsigned flags);
-  VykMsg* splitCompound(FynTokenList& tokens, std::size_t index, unsigned flags);
-  // Marks a stop word; true when it is to be taken out.
-  bool dropsStopWord(FynToken& token, unsigned flags) const;
-  VykMsg* finishWord(FynToken& token, unsigned flags);
+  VykMsg* processTokens(FynTokenList& tokens, unsigned flags);
+  // Takes them out, too, where they are not to be kept.
+  void markStopWords(FynTokenList& tokens, unsigned flags) const;
+  VykMsg* splitCompounds(FynTokenList& tokens, unsigned flags);
 
   FynLocale locale_;
   std::uint16_t minBytesPerChar_ = 0, maxBytesPerChar_ = 0;  // those of the first component

@@ -128,7 +128,7 @@ class FYN_EXPORT FynStopWordList : public FynLangSysRTTI {
   // Reads the words that the definition names, in the canonical form of that system. Not needed after a
   // restore.
   virtual VykMsg* bind(FynLanguageSystem& system) = 0;
-  virtual bool isStopWord(std::string_view word) const = 0;
+  virtual bool isStopWord(const FynTextBuffer& word) const = 0;
   virtual std::size_t count() const = 0;
   virtual VykMsg* addWord(std::string_view word) = 0;
   virtual std::unique_ptr<FynStopWordIterator> newStopWordIterator() const = 0;

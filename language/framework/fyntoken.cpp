@@ -1,7 +1,6 @@
 #include "language/framework/fyntoken.h"
 
 #include <algorithm>
-#include <utility>
 
 void FynToken::reset(FynLanguageSystem* owner) {
   owner_ = owner;
@@ -18,16 +17,11 @@ void FynTokenList::grow(std::size_t capacity) {
   if (capacity > tokens_.size()) tokens_.resize(capacity);
 }
 
-FynToken& FynTokenList::next() {
-  if (isFull()) grow(count_ + std::max<std::size_t>(count_ / 2, 5));
-  return tokens_[count_++];
-}
-
 void FynTokenList::replaceAt(std::size_t index, const FynTokenList& parts) {
   if (parts.count() == 0) return;
   const std::size_t more = parts.count() - 1;
   if (count_ + more > capacity()) grow(count_ + more + 25);
-  for (std::size_t i = count_; more > 0 && i-- > index + 1;) std::swap(tokens_[i], tokens_[i + more]);
+  for (std::size_t i = count_; more > 0 && i-- > index + 1;) tokens_[i].swap(tokens_[i + more]);
   std::copy_n(parts.tokens_.begin(), parts.count(), tokens_.begin() + static_cast<std::ptrdiff_t>(index));
   count_ += more;
 }

@@ -5,9 +5,11 @@
 // tokens that dropped out of it behind its count. So scanning one buffer after another allocates nothing.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "platform/export.h"
@@ -42,12 +44,29 @@ class FYN_EXPORT FynToken {
   }
 
   bool is(Flag flag) const { return (flags_ & flag) != 0; }
-  void set(Flag flag, bool on) { flags_ = static_cast<std::uint16_t>(on ? flags_ | flag : flags_ & ~flag); }
+  // Without a branch: what a word is cannot be predicted.
+  void set(Flag flag, bool on) { flags_ = static_cast<std::uint16_t>((flags_ & ~flag) | (-int{on} & flag)); }
 
   // An empty token of that language system.
   void reset(FynLanguageSystem* owner);
+  // A token with these flags for the bytes from `from` to before `to` of a text that the owner scans.
+  VykMsg* take(FynLanguageSystem& owner, unsigned flags, std::string_view text, std::size_t from,
+               std::size_t to) {
+    owner_ = &owner;
+    setSource(static_cast<std::uint32_t>(from), static_cast<std::uint32_t>(to - from));
+    flags_ = static_cast<std::uint16_t>(flags);
+    return text_.assignRange(text, from, to);
+  }
   // False when there is no memory; the old text stays.
   bool setText(std::string_view text);
+
+  void swap(FynToken& other) noexcept {
+    std::swap(owner_, other.owner_);
+    text_.swap(other.text_);
+    std::swap(sourcePosition_, other.sourcePosition_);
+    std::swap(sourceLength_, other.sourceLength_);
+    std::swap(flags_, other.flags_);
+  }
 
  private:
   FynLanguageSystem* owner_ = nullptr;
@@ -71,10 +90,23 @@ class FYN_EXPORT FynTokenList {
   // Room for that many tokens, the old ones kept.
   void grow(std::size_t capacity);
   // The next token, to be filled; the list grows when it is full.
-  FynToken& next();
+  FynToken& next() {
+    if (isFull()) grow(count_ + std::max<std::size_t>(count_ / 2, 5));
+    return tokens_[count_++];
+  }
   // Puts the parts in the place of one token.
   void replaceAt(std::size_t index, const FynTokenList& parts);
   void remove(std::size_t index);
+  template <typename Condition>
+  void removeIf(Condition&& condition) {
+    std::size_t kept = 0;
+    for (std::size_t i = 0; i < count_; ++i) {
+      if (condition(tokens_[i])) continue;
+      tokens_[kept].swap(tokens_[i]);
+      ++kept;
+    }
+    count_ = kept;
+  }
   // The first token with this text, or `count`.
   std::size_t find(std::string_view text) const;
 

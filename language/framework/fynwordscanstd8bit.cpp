@@ -27,8 +27,12 @@ VykMsg* FynWordScanStd8Bit::createFromDef(const VykSearchPath& path, const FynSc
 std::size_t FynWordScanStd8Bit::endOfWord(std::string_view text, std::size_t end) const {
   for (; end + 8 <= text.size(); end += 8) {
     unsigned wordCharacters = 0;
-    for (unsigned i = 0; i < 8; ++i) wordCharacters |= unsigned{isWordCharacter(text[end + i])} << i;
-    if (wordCharacters != 0xFF) return end + static_cast<unsigned>(std::countr_one(wordCharacters));
+    for (std::size_t i = 0; i < 8; ++i) {
+      wordCharacters = 2 * wordCharacters + isWordCharacter_[static_cast<unsigned char>(text[end + i])];
+    }
+    if (wordCharacters != 0xFF) {
+      return end + static_cast<std::size_t>(std::countl_one(static_cast<unsigned char>(wordCharacters)));
+    }
   }
   while (end < text.size() && isWordCharacter(text[end])) ++end;
   return end;
@@ -49,5 +53,6 @@ VykMsg* FynWordScanStd8Bit::storeData(FynPackedBuffer& out) const {
 
 VykMsg* FynWordScanStd8Bit::restoreData(const VykSearchPath&, FynPackedBuffer& in) {
   qoPackGetBytes(in, isWordCharacter_.data(), isWordCharacter_.size());
+  for (std::uint8_t& is : isWordCharacter_) is = is != 0;  // endOfWord adds them up
   return nullptr;
 }
