@@ -182,9 +182,10 @@ VykString vykDecimalText(std::uint64_t magnitude, bool negative) {
 
 VykString operator+(const VykString& a, std::string_view b) {
   VykString result(a);
-  return result.append(b);
+  result += b;
+  return result;
 }
 
 VykString operator+(const char* a, const VykString& b) {
-  return VykString(a).append(b);
+  return VykString(a) + b.view();
 }

@@ -17,9 +17,9 @@ std::uint32_t hashText(std::string_view text, bool ignoreCase) {
   auto hash = static_cast<std::uint32_t>(text.size());
   for (const char c : text) {
     const bool fold = ignoreCase && c >= 'a' && c <= 'z';
-    hash = std::rotl(hash, 5) ^ static_cast<unsigned char>(fold ? c - 'a' + 'A' : c);
+    hash = (std::rotl(hash, 5) ^ static_cast<unsigned char>(fold ? c - 'a' + 'A' : c)) * 0x9E3779B1U;
   }
-  return hash;
+  return hash ^ hash >> 15;
 }
 
 // Without regard to the case of ASCII letters; bytes above 127 sort below the others.
@@ -39,8 +39,10 @@ int compareTexts(std::string_view a, std::string_view b) {
 std::size_t FynSchemaElt::Rep::findKey(const FynSchemaElt& key) const {
   if (places.empty() || key.isEmpty()) return 0;
   const std::size_t mask = places.size() - 1;
-  for (std::size_t i = key.hash() & mask; places[i] != 0; i = (i + 1) & mask) {
-    if (items[places[i] - 1].key().compare(key) == 0) return places[i];
+  const std::uint32_t wanted = key.hash();
+  for (std::size_t i = wanted & mask; places[i] != 0; i = (i + 1) & mask) {
+    const FynSchemaElt& found = items[places[i] - 1].key();
+    if (found.isSame(key) || (found.hash() == wanted && found.compare(key) == 0)) return places[i];
   }
   return 0;
 }
