@@ -33,6 +33,15 @@ std::string directoryOf(const std::string& path) {
   return separator == path.npos ? "." : path.substr(0, separator + 1);
 }
 
+// Waits until the names in a directory are on the disk.
+VykMsg* flushDirectory(const std::string& directory) {
+  const int handle = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  // Not every file system can do it (EINVAL), and a directory that may not be read cannot be asked.
+  VykMsg* cause = handle >= 0 && ::fsync(handle) != 0 && errno != EINVAL ? VykWin32Error() : nullptr;
+  if (handle >= 0) ::close(handle);
+  return cause;
+}
+
 class VykWin32BinaryFile : public VykAbsBinaryFile {
  public:
   ~VykWin32BinaryFile() override {
@@ -49,6 +58,7 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
     errno = S_ISDIR(opened_.st_mode) ? EISDIR : ENOTSUP;
     return false;
   }
+  void markNew() { isNew_ = true; }
   bool takeRightsOf(const VykWin32BinaryFile& other) {
     return ::fchmod(handle_, other.opened_.st_mode & 0777) == 0;
   }
@@ -82,7 +92,12 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
   }
 
   VykMsg* flush() override {
-    return ::fdatasync(handle_) == 0 ? nullptr : VykError(VykWin32Error(), VYK_FAILED_FILE_FLUSH, name_);
+    VykMsg* cause = ::fdatasync(handle_) == 0 ? nullptr : VykWin32Error();
+    // A new file also needs its name, or nobody finds it after a crash.
+    if (!cause && isNew_) cause = flushDirectory(directoryOf(systemName(name_)));
+    if (cause) return VykError(cause, VYK_FAILED_FILE_FLUSH, name_);
+    isNew_ = false;
+    return nullptr;
   }
 
   VykMsg* readUpTo(const VykFileOffset& at, void* buffer, std::size_t count, std::size_t& got) override {
@@ -127,6 +142,7 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
   int handle_ = -1;
   VykString name_;
   struct stat opened_ = {};
+  bool isNew_ = false;
 };
 
 // Puts a copy of `source` in the place of `target`, which stays as it was until the copy is complete.
@@ -142,15 +158,6 @@ VykMsg* replaceByCopy(VykWin32BinaryFile& source, const std::string& target) {
   return cause;
 }
 
-// Waits until the names in a directory are on the disk.
-VykMsg* flushDirectory(const std::string& directory) {
-  const int handle = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  // Not every file system can do it (EINVAL), and a directory that may not be read cannot be asked.
-  VykMsg* cause = handle >= 0 && ::fsync(handle) != 0 && errno != EINVAL ? VykWin32Error() : nullptr;
-  if (handle >= 0) ::close(handle);
-  return cause;
-}
-
 // A path stays in a variable until errno has been read: giving memory back may change errno.
 class SystemFiles : public VykFileSystem {
  public:
@@ -161,6 +168,7 @@ class SystemFiles : public VykFileSystem {
     if (!created->takeHandle(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, rights), name)) {
       return VykError(VykWin32Error(), VYK_FAILED_FILE_CREATE, name);
     }
+    created->markNew();
     file = std::move(created);
     return nullptr;
   }
