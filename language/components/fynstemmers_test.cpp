@@ -35,7 +35,11 @@ TEST(FynStemPorter, FindsTheStemsThatIndexesHold) {
                         {"S", "S"},
                         {"", ""}};
   FynStemPorterEnglish engine;
-  for (const Case& c : cases) EXPECT_EQ(engine.stem(c.word), c.stem) << c.word;
+  for (const Case& c : cases) {
+    FynTextBuffer word{std::string_view(c.word)};
+    EXPECT_EQ(engine.stem(word), nullptr);
+    EXPECT_EQ(word.view(), c.stem) << c.word;
+  }
 }
 
 TEST(FynGermanStemmer, FindsTheStemsThatIndexesHold) {

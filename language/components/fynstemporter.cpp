@@ -1,65 +1,99 @@
 #include "language/components/fynstemporter.h"
 
+#include <algorithm>
+#include <cstring>
+#include <initializer_list>
+#include <utility>
+
 #include "resources/lss.h"
 #include "schema/fyncharmap.h"
 
 namespace {
 
-constexpr std::uint8_t other = 0, consonant = 1, vowel = 2;
+constexpr unsigned consonant = 1, vowel = 2;  // 0 is no letter
+
+// The kind of each letter, by the kind of the one before it: two bits each, the lowest for no letter. Y
+// counts as a vowel after a consonant, and as a consonant elsewhere.
+constexpr unsigned alwaysConsonant = 0b01'01'01, alwaysVowel = 0b10'10'10, letterY = 0b01'10'01;
+constexpr std::array<std::uint8_t, 256> kinds = [] {
+  std::array<std::uint8_t, 256> table{};
+  for (unsigned letter = 'A'; letter <= 'Z'; ++letter) table[letter] = table[letter + 32] = alwaysConsonant;
+  for (const unsigned letter : {'A', 'E', 'I', 'O', 'U'}) table[letter] = table[letter + 32] = alwaysVowel;
+  table['Y'] = table['y'] = letterY;
+  return table;
+}();
 
 char upper(char c) {
   return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
 }
 
-bool isLetter(char c) {
-  const char letter = upper(c);
-  return (letter >= 'A' && letter <= 'Z') || FynCharMap::isLetter(static_cast<unsigned char>(c));
+}  // namespace
+
+void FynStemPorterEnglish::Ending::set(std::string_view newText) {
+  text = newText;
+  char bytes[tailSize] = {};
+  const std::size_t size = std::min(text.size(), tailSize);
+  text.copy(bytes + tailSize - size, size, text.size() - size);
+  std::memcpy(&tail, bytes, tailSize);
+  unused = static_cast<int>(8 * (tailSize - size));
 }
 
-}  // namespace
+void FynStemPorterEnglish::Rules::add(const Rule& rule) {
+  lastBytes |= std::uint64_t{1} << (rule.ending.tail >> 56 & 63);
+  rules.push_back(rule);
+}
 
 FynStemPorterEnglish::FynStemPorterEnglish()
     : endings_{"SSES", "IES", "SS", "EED", "ED", "ING", "AT", "BL", "IZ", "E", "I", "Y"} {
-  const auto row = [](std::array<Rules, 26>& step, char letter) -> Rules& {
-    return step[static_cast<std::size_t>(letter - 'A')];
+  const auto fill = [](Step& step, std::initializer_list<Rule> rules) {
+    for (const Rule& rule : rules) {
+      const std::string& ending = rule.ending.text;
+      step[static_cast<std::size_t>(ending[ending.size() - 2] - 'A')].add(rule);
+    }
   };
-  row(second_, 'A') = {{"ATIONAL", 7, "ATE", 0}, {"TIONAL", 6, "TION", 0}};
-  row(second_, 'C') = {{"ENCI", 1, "E", 0}, {"ANCI", 1, "E", 0}};
-  row(second_, 'E') = {{"IZER", 1, "", 0}};
-  row(second_, 'L') = {
-      {"ABLI", 1, "E", 0}, {"ALLI", 2, "", 0}, {"ENTLI", 2, "", 0}, {"ELI", 2, "", 0}, {"OUSLI", 2, "", 0}};
-  row(second_, 'O') = {{"IZATION", 5, "E", 0}, {"ATION", 3, "E", 0}, {"ATOR", 2, "E", 0}};
-  row(second_, 'S') = {
-      {"ALISM", 3, "", 0}, {"IVENESS", 4, "", 0}, {"FULNESS", 4, "", 0}, {"OUSNESS", 4, "", 0}};
-  row(second_, 'T') = {{"ALITI", 3, "", 0}, {"IVITI", 3, "E", 0}, {"BILITI", 6, "BLE", 0}};
-  third_ = {{"ICATE", 3, "", 0}, {"ATIVE", 5, "", 0}, {"ALIZE", 3, "", 0}, {"ICITI", 3, "", 0},
-            {"ICAL", 2, "", 0},  {"FUL", 3, "", 0},   {"NESS", 4, "", 0}};
-  for (const std::string_view ending :
-       {"AL", "ANCE", "ENCE", "ER", "IC", "ABLE", "IBLE", "ANT", "EMENT", "MENT", "ENT", "ION", "OU", "ISM",
-        "ATE", "ITI", "OUS", "IVE", "IZE"}) {
-    row(fourth_, ending[ending.size() - 2])
-        .push_back({std::string(ending), ending.size(), "", 1, ending == "ION"});
+  fill(second_, {{"ATIONAL", 7, "ATE"}, {"TIONAL", 6, "TION"}, {"ENCI", 1, "E"},    {"ANCI", 1, "E"},
+                 {"IZER", 1, ""},       {"ABLI", 1, "E"},      {"ALLI", 2, ""},     {"ENTLI", 2, ""},
+                 {"ELI", 2, ""},        {"OUSLI", 2, ""},      {"IZATION", 5, "E"}, {"ATION", 3, "E"},
+                 {"ATOR", 2, "E"},      {"ALISM", 3, ""},      {"IVENESS", 4, ""},  {"FULNESS", 4, ""},
+                 {"OUSNESS", 4, ""},    {"ALITI", 3, ""},      {"IVITI", 3, "E"},   {"BILITI", 6, "BLE"}});
+  fill(third_, {{"ICATE", 3, ""},
+                {"ATIVE", 5, ""},
+                {"ALIZE", 3, ""},
+                {"ICITI", 3, ""},
+                {"ICAL", 2, ""},
+                {"FUL", 3, ""},
+                {"NESS", 4, ""}});
+  for (const char* ending : {"AL", "ANCE", "ENCE", "ER", "IC", "ABLE", "IBLE", "ANT", "EMENT", "MENT", "ENT",
+                             "ION", "OU", "ISM", "ATE", "ITI", "OUS", "IVE", "IZE"}) {
+    fill(fourth_, {{ending, std::strlen(ending), "", std::string_view(ending) == "ION"}});
   }
 }
 
 template <typename Change>
 VykMsg* FynStemPorterEnglish::eachText(Change&& change) {
-  for (std::string& ending : endings_) {
-    if (VykMsg* message = change(ending)) return message;
-  }
-  const auto inRules = [&](Rules& rules) -> VykMsg* {
-    for (Rule& rule : rules) {
-      if (VykMsg* message = change(rule.ending)) return message;
+  const auto changeEnding = [&](Ending& ending) {
+    std::string text = ending.text;
+    VykMsg* message = change(text);
+    ending.set(text);
+    return message;
+  };
+  const auto changeRules = [&](Rules& rules) -> VykMsg* {
+    for (Rule& rule : std::exchange(rules, {}).rules) {
+      if (VykMsg* message = changeEnding(rule.ending)) return message;
       if (VykMsg* message = change(rule.add)) return message;
+      rules.add(rule);
     }
     return nullptr;
   };
-  for (std::array<Rules, 26>* step : {&second_, &fourth_}) {
+  for (Ending& ending : endings_) {
+    if (VykMsg* message = changeEnding(ending)) return message;
+  }
+  for (Step* step : {&second_, &third_, &fourth_}) {
     for (Rules& rules : *step) {
-      if (VykMsg* message = inRules(rules)) return message;
+      if (VykMsg* message = changeRules(rules)) return message;
     }
   }
-  return inRules(third_);
+  return nullptr;
 }
 
 VykMsg* FynStemPorterEnglish::canonizeSuffixes(FynLanguageSystem& system) {
@@ -74,52 +108,68 @@ VykMsg* FynStemPorterEnglish::canonizeSuffixes(FynLanguageSystem& system) {
   return message;
 }
 
-void FynStemPorterEnglish::classify(std::size_t from) {
-  if (kinds_.size() < word_.size()) {
-    kinds_.resize(word_.size());
-    measures_.resize(word_.size() + 1);
+void FynStemPorterEnglish::resize(std::size_t size) {
+  size_ = size;
+  std::memcpy(&tail_, buffer_.data() + size, tailSize);
+}
+
+void FynStemPorterEnglish::makeRoom(std::size_t size) {
+  const std::size_t room = tailSize + size + sizeof(FynTextBuffer::Head);
+  if (buffer_.size() < room) buffer_.resize(room);
+}
+
+// Copies sixteen bytes at once, so that the processor need not guess how many a short word has, and takes the
+// tail from them, as reading it would have to wait until they are written.
+void FynStemPorterEnglish::take(const FynTextBuffer& word) {
+  const FynTextBuffer::Head head = word.head();
+  size_ = word.view().size();
+  makeRoom(size_);
+  std::memcpy(buffer_.data() + tailSize, &head, sizeof head);
+  if (size_ <= sizeof head) {
+    const auto bytes = static_cast<unsigned __int128>(head.second) << 64 | head.first;
+    tail_ = static_cast<Tail>(bytes << 8 * (sizeof head - size_) >> 64);
+  } else {
+    word.view().copy(buffer_.data() + tailSize, size_);
+    resize(size_);
   }
-  for (std::size_t i = from; i < word_.size(); ++i) {
-    const char letter = upper(word_[i]);
-    const std::uint8_t before = i > 0 ? kinds_[i - 1] : other;
-    const bool isVowel = letter == 'A' || letter == 'E' || letter == 'I' || letter == 'O' || letter == 'U' ||
-                         (letter == 'Y' && before == consonant);
-    kinds_[i] = isVowel ? vowel : isLetter(word_[i]) ? consonant : other;
-    measures_[i + 1] = static_cast<std::uint16_t>(measures_[i] + (before == vowel && kinds_[i] == consonant));
-  }
-}
-
-char FynStemPorterEnglish::last(std::size_t back) const {
-  return word_.size() >= back ? upper(word_[word_.size() - back]) : '\0';
-}
-
-std::size_t FynStemPorterEnglish::measureWithout(std::size_t letters) const {
-  return measures_[word_.size() - letters];
-}
-
-bool FynStemPorterEnglish::hasVowelWithout(std::size_t letters) const {
-  for (std::size_t i = 0; i + letters < word_.size(); ++i) {
-    if (kinds_[i] == vowel) return true;
-  }
-  return false;
-}
-
-bool FynStemPorterEnglish::endsCvc() const {
-  const std::size_t n = word_.size();
-  return n >= 3 && kinds_[n - 3] == consonant && kinds_[n - 2] == vowel && kinds_[n - 1] == consonant &&
-         last() != 'W' && last() != 'X' && last() != 'Y';
 }
 
 void FynStemPorterEnglish::add(std::string_view text) {
-  const std::size_t from = word_.size();
-  word_ += text;
-  classify(from);
+  makeRoom(size_ + text.size());
+  text.copy(buffer_.data() + tailSize + size_, text.size());
+  resize(size_ + text.size());
 }
 
-void FynStemPorterEnglish::apply(const Rules& rules) {
-  for (const Rule& rule : rules) {
-    const std::size_t length = rule.ending.size();
-    if (!std::string_view(word_).ends_with(rule.ending) || measureWithout(length) <= rule.above) continue;
+bool FynStemPorterEnglish::ends(const Ending& ending) const {
+  return (tail_ ^ ending.tail) >> ending.unused == 0 &&
+         (ending.text.size() <= tailSize || word().ends_with(ending.text));
+}
+
+char FynStemPorterEnglish::last(std::size_t back) const {
+  return upper(buffer_[tailSize + size_ - back]);
+}
+
+FynStemPorterEnglish::Beginning FynStemPorterEnglish::without(std::size_t letters) const {
+  Beginning beginning;
+  for (const char c : word().substr(0, size_ - letters)) {
+    const auto letter = static_cast<unsigned char>(c);
+    const unsigned kind =
+        FynCharMap::isLetter(letter) ? consonant : kinds[letter] >> 2 * (beginning.kinds & 3) & 3;
+    beginning.kinds = beginning.kinds << 2 | kind;
+    beginning.measure += (beginning.kinds & 0b11'11) == (vowel << 2 | consonant);
+    beginning.hasVowel |= kind == vowel;
+  }
+  return beginning;
+}
+
+void FynStemPorterEnglish::apply(const Step& step, std::size_t above) {
+  const char letter = last(2);
+  if (letter < 'A' || letter > 'Z') return;
+  const Rules& rules = step[static_cast<std::size_t>(letter - 'A')];
+  if ((rules.lastBytes >> (tail_ >> 56 & 63) & 1) == 0) return;
+  for (const Rule& rule : rules.rules) {
+    const std::size_t length = rule.ending.text.size();
+    if (!ends(rule.ending) || without(length).measure <= above) continue;
     if (rule.afterSOrT && last(length + 1) != 'S' && last(length + 1) != 'T') return;
     drop(rule.drop);
     add(rule.add);
@@ -138,51 +188,49 @@ void FynStemPorterEnglish::dropPlural() {
 
 void FynStemPorterEnglish::dropPast() {
   if (ends(EED)) {
-    if (measureWithout(3) > 0) drop(1);
+    if (without(3).measure > 0) drop(1);
     return;
   }
-  if (ends(ED) && hasVowelWithout(2)) {
+  if (ends(ED) && without(2).hasVowel) {
     drop(2);
-  } else if (ends(ING) && hasVowelWithout(3)) {
+  } else if (ends(ING) && without(3).hasVowel) {
     drop(3);
   } else {
     return;
   }
-  const char letter = last();
   if (ends(AT) || ends(BL) || ends(IZ)) {
-    add(endings_[E]);
-  } else if (letter == last(2) && kinds_[word_.size() - 1] == consonant && letter != 'L' && letter != 'S' &&
-             letter != 'Z') {
-    drop(1);
-  } else if (measureWithout(0) == 1 && endsCvc()) {
-    add(endings_[E]);
+    add(endings_[E].text);
+    return;
+  }
+  const Beginning whole = without(0);
+  const char letter = last();
+  if (letter == last(2) && (whole.kinds & 3) == consonant) {
+    if (letter != 'L' && letter != 'S' && letter != 'Z') drop(1);
+  } else if (whole.measure == 1 && (whole.kinds & 0b11'11'11) == (consonant << 4 | vowel << 2 | consonant) &&
+             letter != 'W' && letter != 'X' && letter != 'Y') {
+    add(endings_[E].text);
   }
 }
 
-std::string_view FynStemPorterEnglish::stem(std::string_view word) {
-  if (word.empty()) return word;
-  word_ = word;
-  classify(0);
-  const auto applyByLetter = [this](const std::array<Rules, 26>& step) {
-    const char letter = last(2);
-    if (letter >= 'A' && letter <= 'Z') apply(step[static_cast<std::size_t>(letter - 'A')]);
-  };
-
+VykMsg* FynStemPorterEnglish::stem(FynTextBuffer& text) {
+  if (text.length() == 0) return nullptr;
+  take(text);
   dropPlural();
   dropPast();
-  if (last() == 'Y' && hasVowelWithout(1)) {
+  if (last() == 'Y' && without(1).hasVowel) {
     drop(1);
-    add(endings_[I]);
+    add(endings_[I].text);
   }
-  applyByLetter(second_);
-  apply(third_);
-  applyByLetter(fourth_);
+  apply(second_, 0);
+  apply(third_, 0);
+  apply(fourth_, 1);
   if (last() == 'I') {
     drop(1);
-    add(endings_[Y]);
+    add(endings_[Y].text);
   }
-  if (last() == 'L' && last(2) == 'L' && measureWithout(0) > 1) drop(1);
-  return word_.size() > 1 ? std::string_view(word_) : word;
+  if (last() == 'L' && last(2) == 'L' && without(0).measure > 1) drop(1);
+  const std::string_view buffer(buffer_.data(), buffer_.size());
+  return size_ > 1 ? text.assignRange(buffer, tailSize, tailSize + size_) : nullptr;
 }
 
 FynStemPorter::FynStemPorter()
@@ -195,10 +243,8 @@ FynLocale FynStemPorter::locale() const {
 }
 
 VykMsg* FynStemPorter::stem(FynToken& token) {
-  const std::string_view word = token.view();
-  if (!token.is(FynToken::stemmed) && word.size() >= minimumLength()) {
-    const std::string_view stem = engine_.stem(word);
-    if (stem.data() != word.data() && !token.setText(stem)) return VykError(VYK_MEMORY);
+  if (!token.is(FynToken::stemmed) && token.view().size() >= minimumLength()) {
+    if (VykMsg* message = engine_.stem(token.text())) return message;
   }
   token.set(FynToken::stemmed, true);
   return nullptr;

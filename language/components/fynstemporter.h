@@ -20,44 +20,68 @@ class FynStemPorterEnglish {
 
   // On a failure the endings stay as they were.
   VykMsg* canonizeSuffixes(FynLanguageSystem& system);
-  // The stem; valid until the next call.
-  std::string_view stem(std::string_view word);
+  // In place. On a failure the word stays.
+  VykMsg* stem(FynTextBuffer& word);
 
  private:
-  // When a word has the ending and its stem a measure above `above`, the last `drop` letters give way to
-  // `add`.
+  // What the last eight bytes of a word are as one number, the last byte on top.
+  using Tail = std::uint64_t;
+  static constexpr std::size_t tailSize = sizeof(Tail);
+
+  struct Ending {
+    Ending(const char* text) { set(text); }
+    void set(std::string_view text);
+
+    std::string text;
+    Tail tail;
+    int unused;  // bits of a tail that do not belong to the ending
+  };
+  // When a word has the ending, and what stands before it the measure that the step asks for, the last `drop`
+  // letters give way to `add`.
   struct Rule {
-    std::string ending;
+    Ending ending;
     std::size_t drop;
     std::string add;
-    std::size_t above;
     bool afterSOrT = false;  // else nothing happens, and no other rule is tried
   };
-  using Rules = std::vector<Rule>;
-  enum Ending { SSES, IES, SS, EED, ED, ING, AT, BL, IZ, E, I, Y, endingCount };
+  struct Rules {
+    void add(const Rule& rule);
+
+    std::uint64_t lastBytes = 0;  // of the endings, by their lower six bits: most words stop here
+    std::vector<Rule> rules;
+  };
+  using Step = std::array<Rules, 26>;  // by the last letter but one
+  enum EndingName { SSES, IES, SS, EED, ED, ING, AT, BL, IZ, E, I, Y, endingCount };
+
+  // What the rules ask of the beginning of a word.
+  struct Beginning {
+    std::size_t measure = 0;  // how many times a consonant follows a vowel
+    bool hasVowel = false;
+    unsigned kinds = 0;  // of its letters, two bits each, the last one lowest
+  };
 
   template <typename Change>
   VykMsg* eachText(Change&& change);
-  bool ends(Ending ending) const { return std::string_view(word_).ends_with(endings_[ending]); }
-  char last(std::size_t back = 1) const;                  // in upper case; 0 when the word is shorter
-  std::size_t measureWithout(std::size_t letters) const;  // of what stands before the last letters
-  bool hasVowelWithout(std::size_t letters) const;
-  bool endsCvc() const;
-  void classify(std::size_t from);
-  void drop(std::size_t letters) { word_.resize(word_.size() - letters); }
+  std::string_view word() const { return {buffer_.data() + tailSize, size_}; }
+  void makeRoom(std::size_t size);
+  void take(const FynTextBuffer& word);
+  void resize(std::size_t size);
+  void drop(std::size_t letters) { resize(size_ - letters); }
   void add(std::string_view text);
-  void apply(const Rules& rules);
+  bool ends(const Ending& ending) const;
+  bool ends(EndingName ending) const { return ends(endings_[ending]); }
+  char last(std::size_t back = 1) const;  // in upper case; 0 before the first letter
+  Beginning without(std::size_t letters) const;
+  void apply(const Step& step, std::size_t above);
   void dropPlural();
   void dropPast();
 
-  std::array<std::string, endingCount> endings_;
-  std::array<Rules, 26> second_, fourth_;  // by the last letter but one
-  Rules third_;
+  std::vector<Ending> endings_;
+  Step second_, third_, fourth_;
 
-  std::string word_;
-  std::vector<std::uint8_t> kinds_;  // of each letter
-  // For each length, how many times a consonant follows a vowel in that beginning of the word.
-  std::vector<std::uint16_t> measures_;
+  std::vector<char> buffer_;  // zeros for the tail of a short word, the word, and room for a few letters more
+  std::size_t size_ = 0;      // of the word
+  Tail tail_ = 0;
 };
 
 class FynStemPorter : public FynStemmerProtocol {

@@ -128,6 +128,24 @@ TEST(RunningText, MayHoldAnyBytes) {
                 latin1("AAAAAAÆCEEEEIIIIÐNOOOOO OUUUUYÞßAAAAAAÆCEEEEIIIIÐNOOOOO OUUUUYÞY"));
 }
 
+TEST(RunningText, HoldsWordsOfAnyLengthAtAnyPlace) {
+  const VykPointer<FynLanguageSystem> english = makeShippedLanguage("english");
+  FynTokenList tokens(5);
+  for (std::uint32_t gap = 0; gap < 40; ++gap) {
+    for (std::uint32_t length = 1; length < 40; ++length) {
+      for (const std::uint32_t rest : {0, 1, 20}) {
+        FynTextBuffer text(std::string(gap, ' ') + std::string(length, 'x') + std::string(rest, ' '));
+        std::int32_t firstTruncated = 0;
+        ASSERT_EQ(english->scanTokens(text, tokens, firstTruncated, 0), nullptr);
+        ASSERT_EQ(tokens.count(), 1U) << gap << " " << length << " " << rest;
+        EXPECT_EQ(tokens[0].view(), std::string(length, 'X'));
+        EXPECT_EQ(tokens[0].sourcePosition(), gap);
+        EXPECT_EQ(firstTruncated, rest == 0 ? 0 : -1);
+      }
+    }
+  }
+}
+
 // A list that has been through a text has all the room that the next one needs.
 TEST(RunningText, IsScannedWithoutNewMemory) {
   const VykPointer<FynLanguageSystem> german = makeShippedLanguage("german");

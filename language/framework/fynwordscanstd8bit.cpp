@@ -1,5 +1,6 @@
 #include "language/framework/fynwordscanstd8bit.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "language/framework/fynrulefile.h"
@@ -22,27 +23,30 @@ VykMsg* FynWordScanStd8Bit::createFromDef(const VykSearchPath& path, const FynSc
   return FynReadRules(fileName, 1, 1, [this](auto values) { isWordCharacter_[values[0]] = 1; });
 }
 
-// Takes eight bytes at once where it can: the processor cannot guess where a word ends, and a wrong guess
-// costs more than eight look-ups.
-std::size_t FynWordScanStd8Bit::endOfWord(std::string_view text, std::size_t end) const {
-  for (; end + 8 <= text.size(); end += 8) {
-    unsigned wordCharacters = 0;
-    for (std::size_t i = 0; i < 8; ++i) {
-      wordCharacters = 2 * wordCharacters + isWordCharacter_[static_cast<unsigned char>(text[end + i])];
-    }
-    if (wordCharacters != 0xFF) {
-      return end + static_cast<std::size_t>(std::countl_one(static_cast<unsigned char>(wordCharacters)));
-    }
-  }
-  while (end < text.size() && isWordCharacter(text[end])) ++end;
-  return end;
-}
-
+// Most words end within sixteen bytes, which are looked at all at once: the processor cannot guess where a
+// word ends, and a wrong guess costs more than these look-ups.
 VykMsg* FynWordScanStd8Bit::nextWord(std::string_view text, std::size_t& position, Word& word) {
-  std::size_t start = position;
-  while (start < text.size() && !isWordCharacter(text[start])) ++start;
-  position = endOfWord(text, start);
-  word = {start, position, start < position && position == text.size()};
+  std::size_t start = position, end = start;
+  if (text.size() - position > 16) {
+    std::uint32_t window = 0;  // a bit for each byte, the first one on top
+    for (std::size_t i = 0; i < 16; ++i) {
+      window = 2 * window + isWordCharacter_[static_cast<unsigned char>(text[position + i])];
+    }
+    window <<= 16;
+    const int gap = std::min(std::countl_zero(window), 16);
+    start += static_cast<std::size_t>(gap);
+    end = start + static_cast<std::size_t>(std::countl_one(window << gap));
+  }
+  if (end == start || end == position + 16) {
+    const auto isWord = [&](std::size_t at) {
+      return isWordCharacter_[static_cast<unsigned char>(text[at])] != 0;
+    };
+    while (start < text.size() && !isWord(start)) ++start;
+    end = std::max(start, end);
+    while (end < text.size() && isWord(end)) ++end;
+  }
+  word = {start, end, start < end && end == text.size()};
+  position = end;
   return nullptr;
 }
 
@@ -53,6 +57,6 @@ VykMsg* FynWordScanStd8Bit::storeData(FynPackedBuffer& out) const {
 
 VykMsg* FynWordScanStd8Bit::restoreData(const VykSearchPath&, FynPackedBuffer& in) {
   qoPackGetBytes(in, isWordCharacter_.data(), isWordCharacter_.size());
-  for (std::uint8_t& is : isWordCharacter_) is = is != 0;  // endOfWord adds them up
+  for (std::uint8_t& is : isWordCharacter_) is = is != 0;  // nextWord makes bits of them
   return nullptr;
 }

@@ -20,8 +20,5 @@ class FynWordScanStd8Bit final : public FynWordScannerProtocol {
   VykMsg* restoreData(const VykSearchPath& path, FynPackedBuffer& in) override;
 
  private:
-  bool isWordCharacter(char c) const { return isWordCharacter_[static_cast<unsigned char>(c)] != 0; }
-  std::size_t endOfWord(std::string_view text, std::size_t end) const;
-
   std::array<std::uint8_t, 256> isWordCharacter_{};
 };
