@@ -79,7 +79,8 @@ VykMsg* FynBTreeFile::readState() {
   if (major != majorVersion || minor != minorVersion) {
     return VykError(ISS_DICT_VERSION_MISMATCH, name_, major, majorVersion, minor, minorVersion);
   }
-  if (!buffer.ok() || std::max({keySize, valueSize, blockSize}) > FynBTreePage::maxSize) {
+  if (!buffer.ok() || std::max({keySize, valueSize, blockSize}) > FynBTreePage::maxSize ||
+      !FynBTreePage::takes(blockSize, 0, 0)) {
     return VykError(ISS_DICT_STATUS_READ_FAILURE, name_);
   }
   keySize_ = static_cast<std::uint16_t>(keySize);

@@ -312,6 +312,9 @@ TEST_F(BTreeFile, RefusesWhatItCannotHold) {
   FynBTreeFile old("Tree", pages.get(), 0);
   ASSERT_NE(old.ctError(), nullptr);
   EXPECT_EQ(VykResultCode(old.ctError()->previous()), ISS_DICT_VERSION_MISMATCH);
+  ASSERT_EQ(pages->setKey("Tree\0"s, "\0\0\0\3\0\0\0\0\0\0\0\1\0\0\0\12\0\0\0\24\0\0\0", 24), nullptr);
+  const FynBTreeFile withoutLeaves("Tree", pages.get(), 0);
+  EXPECT_EQ(VykResultCode(withoutLeaves.ctError()), ISS_DICT_STATUS_READ_FAILURE);
 }
 
 TEST_F(BTreeFile, TakesTheMemoryThatItNeeds) {
