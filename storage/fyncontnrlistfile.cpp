@@ -41,10 +41,15 @@ FynContnrListFile::FynContnrListFile(FynErrorHandler* handler, FynPageManager* p
 }
 
 bool FynContnrListFile::open(FynMode mode) {
-  if (!names_.open(mode) || !readFlags()) return false;
-  if (!(flags_ & indexed)) return true;
-  index_ = std::make_unique<FynBTreeFile>(indexName(name()), pageManager(), memory_);
-  return check(index_->ctError());
+  if (!close() || !names_.open(mode)) return false;
+  bool good = readFlags();
+  if (good && flags_ & indexed) {
+    auto index = std::make_unique<FynBTreeFile>(indexName(name()), pageManager(), memory_);
+    good = check(index->ctError());
+    if (good) index_ = std::move(index);
+  }
+  if (!good) names_.close();
+  return good;
 }
 
 bool FynContnrListFile::close() {

@@ -63,6 +63,29 @@ TEST_P(NameFile, AnswersBothWays) {
   EXPECT_EQ(file->count(), 3u);
 }
 
+TEST_P(NameFile, KeepsItsChangesWhenItIsOpenedAnew) {
+  EXPECT_EQ(file->add("a", 1), 1);
+  EXPECT_TRUE(file->open(fynWrite));
+  EXPECT_EQ(file->lookup("a"), 1);
+  EXPECT_TRUE(file->start(fynWrite, false));
+  EXPECT_EQ(file->add("b", 1), 2);
+  commit();
+  reopen();
+  EXPECT_EQ(file->lookup("a"), 1);
+  EXPECT_EQ(file->lookup("b"), 2);
+}
+
+TEST_P(NameFile, StaysClosedWhenItCannotBeOpenedWhole) {
+  commit();
+  EXPECT_EQ(pages.start(fynWrite), qoTransSuccess);
+  const std::string tree = GetParam() ? "Names Value AM 1.0\0"s : "Names\0"s;
+  EXPECT_EQ(pages.setKey(tree, std::string(24, '\0').data(), 24), nullptr);
+  file.emplace(client.handler(), &pages, "Names", 0);
+  EXPECT_FALSE(file->open(fynWrite));
+  EXPECT_FALSE(file->isOpen());
+  EXPECT_TRUE(file->close());
+}
+
 TEST_P(NameFile, UsesNoNumberTwiceInATransaction) {
   EXPECT_EQ(file->add("a", 1), 1);
   EXPECT_EQ(file->add("b", 1), 2);

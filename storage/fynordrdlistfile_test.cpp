@@ -84,6 +84,17 @@ TEST_F(RecordFile, KeepsRecordsUnderTheirNumbers) {
   EXPECT_FALSE(absent.isOpen());
 }
 
+TEST_F(RecordFile, KeepsItsChangesWhenItIsOpenedAnew) {
+  EXPECT_TRUE(insert(1, "one"));
+  EXPECT_TRUE(file->open(fynWrite));
+  EXPECT_EQ(get(1), "one");
+  EXPECT_TRUE(file->start(fynWrite, false));
+  EXPECT_TRUE(insert(2, "two"));
+  commit();
+  EXPECT_TRUE(file->open(fynRead));
+  EXPECT_EQ(get(1) + get(2), "onetwo");
+}
+
 TEST_F(RecordFile, MarksDeletedRecordsWithinATransaction) {
   EXPECT_TRUE(file->markDeleted(4));
   EXPECT_TRUE(file->isDeleted(4));

@@ -15,6 +15,8 @@ FynRelativeFile::FynRelativeFile(FynErrorHandler* handler, FynPageManager* pageM
 }
 
 bool FynRelativeFile::open(FynMode) {
+  // An open file, such as one just made, may hold changes that are about to be read.
+  if (!close()) return false;
   auto tree = std::make_unique<FynBTreeFile>(name(), pageManager(), memory_);
   if (!check(tree->ctError(), 2401, name())) return false;
   tree_ = std::move(tree);
