@@ -53,6 +53,15 @@ TEST_F(RecordFile, KnowsItsLowestAndHighestNumbers) {
   EXPECT_EQ(client.take(), "");
 }
 
+// Also when nothing asked for the numbers before.
+TEST_F(RecordFile, RemembersTheHighestNumberFromItsFirstChangeOn) {
+  EXPECT_TRUE(file->open(fynWrite));
+  EXPECT_TRUE(insert(5) && file->remove(5));
+  EXPECT_EQ(numbers(), "0 0 5");
+  EXPECT_TRUE(file->open(fynWrite) && insert(5) && file->open(fynWrite) && file->remove(5));
+  EXPECT_EQ(numbers(), "0 0 5");
+}
+
 TEST_F(RecordFile, KeepsRecordsUnderTheirNumbers) {
   EXPECT_TRUE(insert(1, "one") && insert(2, std::string(100, 'x')));
   EXPECT_FALSE(insert(1, "other"));

@@ -78,6 +78,7 @@ bool FynRelativeFile::get(std::uint32_t n, void* record, std::uint16_t& length) 
 }
 
 bool FynRelativeFile::insert(std::uint32_t n, const void* record, std::uint16_t length) {
+  Numbers& known = numbers();
   VykMsg* failure = tree_->insert(qoPackedU32(n), {static_cast<const char*>(record), length});
   if (VykResultCode(failure) == ISS_NO_DUPS) {
     errHandler()->internal(2405, n, name());
@@ -88,9 +89,9 @@ bool FynRelativeFile::insert(std::uint32_t n, const void* record, std::uint16_t 
     return false;
   }
   const auto number = static_cast<std::int32_t>(n);
-  if (number < numbers_.first || numbers_.first == 0) numbers_.first = number;
-  numbers_.last = std::max(numbers_.last, number);
-  numbers_.highest = std::max(numbers_.highest, number);
+  if (number < known.first || known.first == 0) known.first = number;
+  known.last = std::max(known.last, number);
+  known.highest = std::max(known.highest, number);
   return true;
 }
 
@@ -99,10 +100,11 @@ bool FynRelativeFile::put(std::uint32_t n, const void* record, std::uint16_t len
 }
 
 bool FynRelativeFile::remove(std::uint32_t n) {
+  Numbers& known = numbers();
   if (!check(tree_->remove(qoPackedU32(n)), 2415, n, name())) return false;
   const auto number = static_cast<std::int32_t>(n);
-  if (number == numbers_.first) numbers_.first = numberAt(0, 0);
-  if (number == numbers_.last) numbers_.last = numberAt(1, 2);
+  if (number == known.first) known.first = numberAt(0, 0);
+  if (number == known.last) known.last = numberAt(1, 2);
   return true;
 }
 
@@ -126,9 +128,10 @@ bool FynRelativeFile::spaceStats(FynBTreeFile::Space& space) {
 }
 
 FynRelativeFile::Numbers& FynRelativeFile::numbers() {
-  if (tree_ && numbers_.first == unknown.first) {
+  if (tree_ && std::min(numbers_.first, numbers_.last) < 0) {
     numbers_.first = numberAt(0, 0);
-    numbers_.last = numbers_.highest = numberAt(1, 2);
+    numbers_.last = numberAt(1, 2);
+    numbers_.highest = std::max(numbers_.highest, numbers_.last);
   }
   return numbers_;
 }
