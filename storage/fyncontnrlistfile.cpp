@@ -71,8 +71,9 @@ bool FynContnrListFile::commit() {
 }
 
 bool FynContnrListFile::abort() {
-  const bool good = readFlags() && (!index_ || check(index_->abort()));
-  return names_.abort() && good;
+  const bool flags = readFlags();
+  const bool index = !index_ || check(index_->abort());
+  return names_.abort() && flags && index;
 }
 
 bool FynContnrListFile::copyInto(FynCollection& other) {
@@ -198,14 +199,13 @@ bool FynContnrListFile::addToIndex(std::string_view name, std::uint32_t n) {
 }
 
 bool FynContnrListFile::readFlags() {
-  flags_ = 0;
   unsigned char header[headerSize];
   std::uint32_t length = headerSize;
   VykMsg* failure = pageManager()->getKey(headerKey(name()), header, length);
   const std::int32_t code = VykResultCode(failure);
-  if (code == ISS_PGMNGR_KEY_NOT_FOUND || code == ISS_PGMNGR_NO_KEY) return true;
-  if (!check(failure) || length != headerSize) return false;
-  flags_ = header[headerSize - 1];
+  const bool absent = code == ISS_PGMNGR_KEY_NOT_FOUND || code == ISS_PGMNGR_NO_KEY;
+  if (!absent && (!check(failure) || length != headerSize)) return false;
+  flags_ = absent ? std::uint8_t{0} : header[headerSize - 1];
   return true;
 }
 

@@ -121,6 +121,21 @@ TEST_P(NameFile, TakesBackWhatIsAborted) {
   EXPECT_EQ(file->lookup("b"), 0);
 }
 
+// One part that cannot be read again must not leave the others with changes that never were.
+TEST_P(NameFile, TakesBackAllThatItCan) {
+  EXPECT_EQ(file->add("a", 5), 1);
+  commit();
+  begin();
+  EXPECT_EQ(file->add("b", 1), 2);
+  std::string& damaged = disk["storage.db"];
+  const std::string key = "Names FynContnrListFile Ver 3.0";  // behind the length of its record
+  for (std::size_t at = 0; (at = damaged.find(key, at)) != std::string::npos; ++at) damaged[at - 1] = 8;
+  EXPECT_EQ(pages.abort(), nullptr);
+  EXPECT_FALSE(file->abort());
+  EXPECT_EQ(file->lookup("b"), 0);
+  EXPECT_EQ(file->value(1), 5);
+}
+
 // Files of old hold their values in little-endian order and have no named record.
 TEST_P(NameFile, TurnsTheValuesOfOldFilesOnce) {
   const std::string key = "Names FynContnrListFile Ver 3.0\0"s, flags = GetParam() ? "\3" : "\1";
