@@ -189,6 +189,27 @@ TEST_F(FynSchemaDbTest, FollowsWhatOthersCommit) {
   EXPECT_LT((files_->length() - before).value(), 30000);
 }
 
+// Fields that were added at the open wait for a transaction; what others commit until then is not undone.
+TEST_F(FynSchemaDbTest, AnAbortKeepsWhatOthersCommitted) {
+  create("title (D)\n");
+  const auto theirs = open();
+  define("title (D)\nnotes (D)\n");
+  const auto mine = open();
+  commit(*files_, *theirs, [&] {
+    theirs->snapshot();
+    theirs->setValue("color", "blue");
+  });
+
+  ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
+  ASSERT_EQ(mine->beginTransaction(fynWrite), nullptr);
+  mine->snapshot();
+  mine->setValue("color", "red");
+  mine->abort();
+  ASSERT_EQ(files_->abort(), nullptr);
+  EXPECT_EQ(mine->value("color").string(), "blue");
+  EXPECT_EQ(names(*mine), "TITLE NOTES ");
+}
+
 TEST_F(FynSchemaDbTest, CreationFailsOnABadDefinition) {
   const struct {
     std::string definition;

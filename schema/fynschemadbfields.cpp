@@ -38,16 +38,12 @@ VykMsg* FynSchema_Db::checkDbFields(FynNameCanonizer& canonizer) {
     }
   }
   if (changed) {
-    // The snapshot holds the new fields, so that an abort keeps them.
     if (VykMsg* message = setValue(FynSchemaKey(SCHEMA_KEY_DbFields), fields_)) return message;
-    snapshot();
   }
   resolveFieldLists();
   if (loadMode_ != creation) return nullptr;
-  VykMsg* message = write();
-  changed_ = false;
   loadMode_ = openReadWrite;
-  return message;
+  return write();
 }
 
 VykMsg* FynSchema_Db::canonizeNewFields() {
