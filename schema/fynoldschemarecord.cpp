@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <string>
-#include <vector>
 
 #include "schema/fynschema.h"
 
@@ -49,7 +48,7 @@ struct FynOldSchemaRecord::Place {
   std::uint32_t length = 0;
 };
 
-VykMsg* FynOldSchemaRecord::readPlace(Place& place) {
+VykMsg* FynOldSchemaRecord::readPlace(Place& place) const {
   std::array<unsigned char, Place::storedSize> value{};
   std::uint32_t length = Place::storedSize;
   if (VykMsg* message = pageManager_.getKey(storedName, value.data(), length)) return message;
@@ -58,18 +57,18 @@ VykMsg* FynOldSchemaRecord::readPlace(Place& place) {
   return nullptr;
 }
 
-VykMsg* FynOldSchemaRecord::read(FynSchemaElt& target) {
+VykMsg* FynOldSchemaRecord::read(std::vector<unsigned char>& data) const {
   Place place;
   if (VykMsg* cause = readPlace(place)) return VykError(cause, SCHEMA_OLDSCHEMA_GETKEY_FAIL);
   if (place.length > place.page.size || place.page.size > pageManager_.length()) {
     return VykError(SCHEMA_OLDSCHEMA_GET_FAIL);
   }
-  std::vector<unsigned char> data(place.length);
-  if (VykMsg* cause = pageManager_.get(place.page, 0, data.data(), place.length)) {
-    return VykError(cause, SCHEMA_OLDSCHEMA_GET_FAIL);
-  }
+  data.resize(place.length);
+  VykMsg* cause = pageManager_.get(place.page, 0, data.data(), place.length);
+  return cause ? VykError(cause, SCHEMA_OLDSCHEMA_GET_FAIL) : nullptr;
+}
 
-  FynPackedBuffer buffer(data);
+VykMsg* FynOldSchemaRecord::restore(FynPackedBuffer& buffer, FynSchemaElt& target) {
   std::uint32_t major = 0, minor = 0, fieldCount = 0;
   qoPackGetU32(qoPackGetU32(buffer, major), minor);
   if (major != majorVersion) return VykError(SCHEMA_OLDSCHEMA_MAJVERSION, major, majorVersion);
@@ -123,7 +122,7 @@ VykMsg* FynOldSchemaRecord::read(FynSchemaElt& target) {
   return nullptr;
 }
 
-VykMsg* FynOldSchemaRecord::write(const FynSchemaElt& root) {
+VykMsg* FynOldSchemaRecord::write(const FynSchemaElt& root, std::vector<unsigned char>& written) {
   const FynSchemaElt fields = root.lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
   const FynSchemaElt language = root.lookup(FynSchemaKey(SCHEMA_KEY_LanguageSystem));
   const FynSchemaElt charset = language.lookup(FynSchemaKey(SCHEMA_KEY_Charset));
@@ -166,5 +165,6 @@ VykMsg* FynOldSchemaRecord::write(const FynSchemaElt& root) {
   qoPackPutU32(qoPackPutPageId(key, place.page), length);
   if (VykMsg* message = pageManager_.setKey(storedName, value.data(), Place::storedSize)) return message;
   pageManager_.deallocate(old.page);  // a page that stays behind costs its room, not the commit
+  written = std::move(data);
   return nullptr;
 }

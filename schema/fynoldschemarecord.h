@@ -13,6 +13,8 @@
 // Attributes: 1 display, 2 title, 4 hypertext, 8 search, 16 indexed, 32 key.
 #pragma once
 
+#include <vector>
+
 #include "schema/fynschemaelt.h"
 #include "storage/fynpagemanager.h"
 
@@ -20,13 +22,16 @@ class FynOldSchemaRecord {
  public:
   explicit FynOldSchemaRecord(FynPageManager& pageManager) : pageManager_(pageManager) {}
 
-  // Sets what the record holds into `target`. SCHEMA_OLDSCHEMA_GETKEY_FAIL: the file has no such record.
-  VykMsg* read(FynSchemaElt& target);
-  VykMsg* write(const FynSchemaElt& root);
+  // The record's bytes. SCHEMA_OLDSCHEMA_GETKEY_FAIL: the file has no such record.
+  VykMsg* read(std::vector<unsigned char>& data) const;
+  // Sets what the bytes say into `target`.
+  static VykMsg* restore(FynPackedBuffer& buffer, FynSchemaElt& target);
+  // Stores the settings in a new record, whose bytes `written` receives.
+  VykMsg* write(const FynSchemaElt& root, std::vector<unsigned char>& written);
 
  private:
   struct Place;
-  VykMsg* readPlace(Place& place);
+  VykMsg* readPlace(Place& place) const;
 
   FynPageManager& pageManager_;
 };

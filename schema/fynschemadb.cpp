@@ -1,8 +1,8 @@
 #include "schema/fynschemadb.h"
 
 #include <algorithm>
+#include <array>
 #include <string>
-#include <vector>
 
 #include "platform/vykerrorprocessor.h"
 #include "resources/iss.h"
@@ -17,13 +17,14 @@ constexpr std::uint32_t majorVersion = 5, minorVersion = 0;
 constexpr std::int32_t neverStored[] = {SCHEMA_KEY_FieldList, SCHEMA_KEY_HitList, SCHEMA_KEY_Thesaurus,
                                         SCHEMA_KEY_HideFieldLabels};
 
+using StoredKey = std::array<unsigned char, 21>;
+
 struct StoredValue {
   std::uint32_t major = 0, minor = 0, length = 0;
   FynPageId page;
 
-  template <std::size_t Size>
-  explicit StoredValue(std::array<unsigned char, Size> bytes) {
-    FynPackedBuffer buffer(bytes);
+  explicit StoredValue(const StoredKey& key) {
+    FynPackedBuffer buffer(key);
     qoPackGetU32(qoPackGetU32(qoPackGetU32(buffer, major), minor), length);
     qoPackGetPageId(buffer, page);
   }
@@ -106,34 +107,43 @@ VykMsg* FynSchema_Db::parseDefFile(const VykString& name, LoadMode mode) {
 }
 
 VykMsg* FynSchema_Db::read() {
-  StoredKey key{};
-  auto length = static_cast<std::uint32_t>(key.size());
-  VykMsg* message = pageManager_->getKey(storedName, key.data(), length);
-  if (!message) return readPage(key);
-  if (message->errorCode() != ISS_PGMNGR_KEY_NOT_FOUND && message->errorCode() != ISS_PGMNGR_NO_KEY)
-    return message;
-
-  if (!oldRecord_) oldRecord_ = std::make_unique<FynOldSchemaRecord>(*pageManager_);
-  stored_ = {};
-  message = oldRecord_->read(stored_);
-  if (!message || message->errorCode() != SCHEMA_OLDSCHEMA_GETKEY_FAIL) return message;
-  oldRecord_.reset();
-  return VykError(SCHEMA_READ_NOT);
+  std::vector<unsigned char> data;
+  VykMsg* message = readStored(data);
+  const std::int32_t code = VykResultCode(message);
+  if (!oldRecord_ && (code == ISS_PGMNGR_KEY_NOT_FOUND || code == ISS_PGMNGR_NO_KEY)) {
+    oldRecord_ = std::make_unique<FynOldSchemaRecord>(*pageManager_);
+    message = readStored(data);
+    if (VykResultCode(message) == SCHEMA_OLDSCHEMA_GETKEY_FAIL) {
+      oldRecord_.reset();
+      return VykError(SCHEMA_READ_NOT);
+    }
+  }
+  return message ? message : restore(data);
 }
 
-VykMsg* FynSchema_Db::readPage(const StoredKey& key) {
+// What the file holds now.
+VykMsg* FynSchema_Db::readStored(std::vector<unsigned char>& data) const {
+  if (oldRecord_) return oldRecord_->read(data);
+  StoredKey key{};
+  auto length = static_cast<std::uint32_t>(key.size());
+  if (VykMsg* message = pageManager_->getKey(storedName, key.data(), length)) return message;
   const StoredValue value(key);
   if (value.major != majorVersion) return VykError(SCHEMA_PGHD_VERMAJOR, value.major, majorVersion);
   const bool fits =
       value.length >= 4 && value.length <= value.page.size && value.page.size <= pageManager_->length();
   if (!fits) return VykError(SCHEMA_READ_NOT);
-  std::vector<unsigned char> data(value.length);
-  if (VykMsg* message = pageManager_->get(value.page, 0, data.data(), value.length)) return message;
-  FynPackedBuffer buffer(data);
+  data.resize(value.length);
+  return pageManager_->get(value.page, 0, data.data(), value.length);
+}
+
+VykMsg* FynSchema_Db::restore(const std::vector<unsigned char>& data) {
   FynSchemaElt element;
-  if (VykMsg* message = element.interopRestore(buffer)) return message;
+  FynPackedBuffer buffer(data);
+  if (VykMsg* message = oldRecord_ ? oldRecord_->restore(buffer, element) : element.interopRestore(buffer)) {
+    return message;
+  }
   stored_ = element;
-  seenKey_ = key;
+  seen_ = data;
   return nullptr;
 }
 
@@ -148,7 +158,8 @@ VykMsg* FynSchema_Db::write() {
   FynPackedBuffer buffer(data);
   VykMsg* cause = stored.interopStore(buffer);
   if (cause || !buffer.ok()) return VykError(cause, SCHEMA_WRITE_BADINTEROP);
-  const auto length = static_cast<std::uint32_t>(buffer.cursor());
+  data.resize(buffer.cursor());
+  const auto length = static_cast<std::uint32_t>(data.size());
 
   // The page to free is the one that the key names now: another process may have moved the schema.
   StoredKey old{};
@@ -158,15 +169,16 @@ VykMsg* FynSchema_Db::write() {
   FynPageId page;
   if (VykMsg* message = pageManager_->allocate(length, page)) return message;
   if (VykMsg* message = pageManager_->put(page, 0, data.data(), length)) return message;
-  FynPackedBuffer key(writtenKey_);
-  qoPackPutU32(qoPackPutU32(qoPackPutU32(key, majorVersion), minorVersion), length);
-  qoPackPutPageId(key, page);
-  if (VykMsg* message =
-          pageManager_->setKey(storedName, writtenKey_.data(), std::uint32_t{std::tuple_size_v<StoredKey>}))
+  StoredKey key{};
+  FynPackedBuffer value(key);
+  qoPackPutU32(qoPackPutU32(qoPackPutU32(value, majorVersion), minorVersion), length);
+  qoPackPutPageId(value, page);
+  if (VykMsg* message = pageManager_->setKey(storedName, key.data(), std::uint32_t{key.size()}))
     return message;
   if (hasOld) {
     if (VykMsg* message = pageManager_->deallocate(StoredValue(old).page)) VykReportTrouble(message);
   }
+  written_ = std::move(data);
   return nullptr;
 }
 
@@ -175,14 +187,14 @@ VykMsg* FynSchema_Db::beginTransaction(FynMode mode) {
   return reloadIfChanged();
 }
 
-// Takes over a schema that another process has committed since this one was read.
+// Takes over a schema that another process has committed since this one was read. Only the bytes tell: after
+// a few commits the schema lies where it lay before.
 VykMsg* FynSchema_Db::reloadIfChanged() {
-  if (!pageManager_ || oldRecord_ || loadMode_ == notLoaded) return nullptr;
-  StoredKey key{};
-  auto length = static_cast<std::uint32_t>(key.size());
-  if (VykMsg* message = pageManager_->getKey(storedName, key.data(), length)) return message;
-  if (key == seenKey_) return nullptr;
-  if (VykMsg* message = readPage(key)) return message;
+  if (!pageManager_ || loadMode_ == notLoaded) return nullptr;
+  std::vector<unsigned char> data;
+  if (VykMsg* message = readStored(data)) return message;
+  if (data == seen_) return nullptr;
+  if (VykMsg* message = restore(data)) return message;
   if (VykMsg* message = combine({})) return message;
   return canonizer_ ? checkDbFields(*canonizer_) : nullptr;
 }
@@ -195,16 +207,16 @@ void FynSchema_Db::snapshot() {
 
 VykMsg* FynSchema_Db::commit() {
   if (transactionMode_ != fynWrite || !(changed_ || fieldsPending_)) return nullptr;
-  VykMsg* cause = oldRecord_ ? oldRecord_->write(root()) : write();
+  VykMsg* cause = oldRecord_ ? oldRecord_->write(root(), written_) : write();
   return cause ? VykError(cause, SCHEMA_TRCOMMIT_NOT) : nullptr;
 }
 
 void FynSchema_Db::endTransaction() {
   if (transactionMode_ == fynWrite) {
     fieldsPending_ = false;
-    if (writtenKey_ != StoredKey()) seenKey_ = writtenKey_;
+    if (!written_.empty()) seen_ = std::move(written_);
   }
-  writtenKey_ = {};
+  written_.clear();
   changed_ = false;
   transactionMode_ = fynNoMode;
 }
@@ -214,7 +226,7 @@ void FynSchema_Db::abort() {
     root() = snapshot_;
     fields_ = root().lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
   }
-  writtenKey_ = {};
+  written_.clear();
   changed_ = false;
   transactionMode_ = fynNoMode;
 }

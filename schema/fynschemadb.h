@@ -14,9 +14,9 @@
 // between two transactions; the next `beginTransaction` takes it over.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "platform/vyksearchpath.h"
 #include "schema/fynschema.h"
@@ -66,13 +66,12 @@ class FYN_EXPORT FynSchema_Db : public FynSchema {
   ~FynSchema_Db() override;
 
  private:
-  using StoredKey = std::array<unsigned char, 21>;
-
   VykMsg* readDefFile(LoadMode mode);
   VykMsg* parseDefFile(const VykString& name, LoadMode mode);
   VykMsg* combine(const FynSchemaElt& extra);
   VykMsg* read();
-  VykMsg* readPage(const StoredKey& key);
+  VykMsg* readStored(std::vector<unsigned char>& data) const;
+  VykMsg* restore(const std::vector<unsigned char>& data);
   VykMsg* write();
   VykMsg* reloadIfChanged();
 
@@ -99,6 +98,6 @@ class FYN_EXPORT FynSchema_Db : public FynSchema {
   FynMode transactionMode_ = fynNoMode;
   bool changed_ = false;        // a snapshot has been taken in this transaction
   bool fieldsPending_ = false;  // fields were added at the open and wait to be stored
-  StoredKey seenKey_{};         // the stored key that `root` stands for
-  StoredKey writtenKey_{};      // the one that this transaction wrote
+  // The stored bytes that `root` stands for, and those that this transaction wrote.
+  std::vector<unsigned char> seen_, written_;
 };

@@ -189,6 +189,27 @@ TEST_F(FynSchemaDbTest, FollowsWhatOthersCommit) {
   EXPECT_LT((files_->length() - before).value(), 30000);
 }
 
+// The file takes its pages in turn, so an old place may hold a new schema of the same length.
+TEST_F(FynSchemaDbTest, SeesEveryCommitOfOthersWhereverItLies) {
+  create("title (D)\n");
+  const auto theirs = open();
+  commit(*files_, *theirs, [&] {
+    theirs->snapshot();
+    theirs->setValue("count", 1);
+  });
+  for (int commits = 1; commits <= 10; ++commits) {
+    const auto mine = open();
+    for (int i = 1; i <= commits; ++i) {
+      commit(*files_, *theirs, [&] {
+        theirs->snapshot();
+        theirs->setValue("count", 10 * commits + i);
+      });
+    }
+    commit(*files_, *mine, [] {});
+    EXPECT_EQ(mine->value("count").number(), 11 * commits);
+  }
+}
+
 // Fields that were added at the open wait for a transaction; what others commit until then is not undone.
 TEST_F(FynSchemaDbTest, AnAbortKeepsWhatOthersCommitted) {
   create("title (D)\n");
@@ -316,7 +337,12 @@ TEST_F(FynSchemaDbTest, KeepsTheLayoutOfOldDatabases) {
     EXPECT_EQ(schema->value(SCHEMA_KEY_LanguageSystem).lookup("Charset").string(), "latin");
     EXPECT_TRUE(schema->isIndexStemming());
     EXPECT_EQ(schema->indexSize(), 3);
-    commit(*files_, *schema, [&] { schema->snapshot(); });
+    const auto other = open();
+    commit(*files_, *schema, [&] {
+      schema->snapshot();
+      schema->setValue("Encrypted", round + 1);
+    });
+    commit(*files_, *other, [&] { EXPECT_TRUE(other->value("Encrypted").number() == 1) << "follows, too"; });
   }
   std::uint32_t length = 0;
   EXPECT_EQ(VykResultCode(files_->getKey(std::string_view("FynSchema_Db", 13), nullptr, length)),
