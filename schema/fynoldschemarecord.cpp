@@ -4,6 +4,7 @@
 #include <array>
 #include <string>
 
+#include "platform/qostring.h"
 #include "schema/fynschema.h"
 
 namespace {
@@ -11,6 +12,7 @@ namespace {
 constexpr std::string_view storedName("DB Schema File 1.1", 19);  // with its zero byte
 constexpr std::string_view databaseVersion = "DBV. 2.01";
 constexpr std::uint32_t majorVersion = 1;
+constexpr char blanks[] = " \t\n";
 
 constexpr struct {
   std::uint8_t bit;
@@ -78,12 +80,11 @@ VykMsg* FynOldSchemaRecord::restore(FynPackedBuffer& buffer, FynSchemaElt& targe
   }
 
   const VykString tokenizer = getText(buffer);
-  const std::size_t blank = std::min(tokenizer.view().find_first_of(" \t\n"), tokenizer.length());
-  const VykString charset(tokenizer.view().substr(blank));
+  std::string_view rest = tokenizer.strip(VykString::leading, blanks), word;
   FynSchemaElt language, fields = FynSchemaElt::make(FynSchemaElt::vectorKind);
-  language.set(FynSchemaKey(SCHEMA_KEY_Tokenizer), VykString(tokenizer.view().substr(0, blank)));
-  if (blank < tokenizer.length())
-    language.set(FynSchemaKey(SCHEMA_KEY_Charset), VykString(charset.strip(VykString::both)));
+  qoNextToken(rest, blanks, word);
+  language.set(FynSchemaKey(SCHEMA_KEY_Tokenizer), VykString(word));
+  if (qoNextToken(rest, blanks, word)) language.set(FynSchemaKey(SCHEMA_KEY_Charset), VykString(word));
 
   qoPackGetU32(buffer, fieldCount);
   for (std::uint32_t i = 0; i < fieldCount && buffer.ok(); ++i) {
@@ -103,9 +104,9 @@ VykMsg* FynOldSchemaRecord::restore(FynPackedBuffer& buffer, FynSchemaElt& targe
   if (minor == 1 || (minor == 0 && encrypted)) qoPackGetString(buffer, password);
   std::int32_t indexSize = minor == 0 && encrypted ? 1 : -1;
   if (minor == 1) {
-    const VykString word = getText(buffer);
+    const VykString size = getText(buffer);
     const auto found = std::find_if(std::begin(indexSizes), std::end(indexSizes), [&](std::int32_t key) {
-      return FynSchemaKeyName(key).compareTo(word, true) == 0;
+      return FynSchemaKeyName(key).compareTo(size, true) == 0;
     });
     if (found == std::end(indexSizes)) return VykError(SCHEMA_OLDSCHEMA_POSTTYPE);
     indexSize = static_cast<std::int32_t>(found - std::begin(indexSizes));

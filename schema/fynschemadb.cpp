@@ -54,9 +54,16 @@ VykMsg* FynSchema_Db::load(const FynSchemaElt& extra, LoadMode mode) {
 
 // Lays the sources over one another. Each is copied: values are shared, and this root is changed in place.
 VykMsg* FynSchema_Db::combine(const FynSchemaElt& extra) {
+  const FynSchemaElt& languageKey = FynSchemaKey(SCHEMA_KEY_LanguageSystem);
+  const FynSchemaElt storedLanguage = stored_.lookup(languageKey);
+  // The index holds the words of that tokenizer: what another source adds to it would find others.
+  const bool isSettled = !storedLanguage.lookup(FynSchemaKey(SCHEMA_KEY_Tokenizer)).isNil();
   root() = stored_.deepCopy(true);
   for (const FynSchemaElt& source : {extra, definition_, persistent_}) {
-    if (VykMsg* message = root().overlay(source.deepCopy(true))) VykReportWarning(message);
+    FynSchemaElt layer = source.deepCopy(true);
+    VykMsg* message = isSettled ? layer.set(languageKey, {}) : nullptr;
+    if (!message) message = root().overlay(layer);
+    if (message) VykReportWarning(message);
   }
   if (VykMsg* message = setValue(FynSchemaKey(SCHEMA_KEY_Schema), {})) return message;
   std::int32_t size = value(SCHEMA_KEY_IndexBlockSize).number();

@@ -308,8 +308,8 @@ TEST_F(FynSchemaDbTest, FindsFieldsByAnyFormOfTheirNames) {
 TEST_F(FynSchemaDbTest, KeepsTheLayoutOfOldDatabases) {
   const std::string record =
       "\0\0\0\1\0\0\0\1\0\0\0\x0A"
-      "dbv. 2.01\0\0\0\0\x0D"
-      "FynOld latin\0"
+      "dbv. 2.01\0\0\0\0\x08"
+      "FynOld \0"
       "\0\0\0\2\x19\0\0\0\6"
       "TITLE\0\x00\0\0\0\5"
       "BODY\0"
@@ -328,13 +328,21 @@ TEST_F(FynSchemaDbTest, KeepsTheLayoutOfOldDatabases) {
   ASSERT_EQ(files_->readyCommit(), nullptr);
   ASSERT_EQ(files_->commit(), nullptr);
 
+  // The words of its index are those of its tokenizer, whatever is the default now.
+  FynSchemaElt language, defaults;
+  language.set("Language", "english");
+  language.set("Charset", "latin1");
+  defaults.set("LanguageSystem", language, FynSchemaElt::persistent);
+  ASSERT_EQ(environment_->overlay(defaults), nullptr);
+  define("title (S)\nbody (N)\nterritory = de\n");
+
   for (int round = 0; round < 2; ++round) {
     const auto schema = open();
     EXPECT_TRUE(schema->isOldStyle());
+    EXPECT_EQ(schema->value(SCHEMA_KEY_LanguageSystem).count(), 1u);
     EXPECT_EQ(names(*schema), "TITLE BODY ");
     EXPECT_TRUE(schema->fields().at(2).getProperty("noIndex").number() == 1);
     EXPECT_EQ(schema->value(SCHEMA_KEY_LanguageSystem).lookup("Tokenizer").string(), "FynOld");
-    EXPECT_EQ(schema->value(SCHEMA_KEY_LanguageSystem).lookup("Charset").string(), "latin");
     EXPECT_TRUE(schema->isIndexStemming());
     EXPECT_EQ(schema->indexSize(), 3);
     const auto other = open();
