@@ -17,11 +17,12 @@
 struct FynSchemaStoredForm {
   using Elt = FynSchemaElt;
 
-  // Deeper trees are refused: nothing writes them, and reading is recursive.
+  // Deeper trees are neither written nor read: reading is recursive.
   static constexpr int deepest = 200;
 
   static std::size_t bodySize(const Elt& element);
-  static VykMsg* storeBody(FynPackedBuffer& buffer, const Elt& element);
+  static VykMsg* store(FynPackedBuffer& buffer, const Elt& element, int depth);
+  static VykMsg* storeBody(FynPackedBuffer& buffer, const Elt& element, int depth);
   static VykMsg* restore(FynPackedBuffer& buffer, Elt& element, int depth);
   static VykMsg* restoreBody(FynPackedBuffer& buffer, Elt& element, int depth);
   static VykMsg* restoreItems(FynPackedBuffer& buffer, Elt& element, int depth);
@@ -44,7 +45,7 @@ std::size_t FynSchemaElt::interopSize() const {
          (list.isEmpty() ? 0 : FynSchemaStoredForm::bodySize(list)) + 4;
 }
 
-VykMsg* FynSchemaStoredForm::storeBody(FynPackedBuffer& buffer, const Elt& element) {
+VykMsg* FynSchemaStoredForm::storeBody(FynPackedBuffer& buffer, const Elt& element, int depth) {
   if (element.isNumber()) {
     qoPackPutU32(buffer, static_cast<std::uint32_t>(element.number()));
     return nullptr;
@@ -56,27 +57,32 @@ VykMsg* FynSchemaStoredForm::storeBody(FynPackedBuffer& buffer, const Elt& eleme
   if (element.isAssoc()) {
     // A reader would refuse it, and the database could never be opened again.
     if (element.value().isNil()) return VykError(SCHEMA_EMPTY_ASSOCVALUE, element.key().string());
-    VykMsg* message = element.key().interopStore(buffer);
-    return message ? message : element.value().interopStore(buffer);
+    VykMsg* message = store(buffer, element.key(), depth + 1);
+    return message ? message : store(buffer, element.value(), depth + 1);
   }
   qoPackPutU32(buffer, static_cast<std::uint32_t>(element.count()));
   for (const Elt& item : FynSchemaEltIterator(element)) {
-    if (VykMsg* message = item.interopStore(buffer)) return message;
+    if (VykMsg* message = store(buffer, item, depth + 1)) return message;
   }
   return nullptr;
 }
 
-VykMsg* FynSchemaElt::interopStore(FynPackedBuffer& buffer) const {
-  qoPackPutU32(buffer, kind());
-  if (isNil()) return nullptr;
-  if (VykMsg* message = FynSchemaStoredForm::storeBody(buffer, *this)) return message;
-  const FynSchemaElt list = properties();
-  qoPackPutU32(buffer, list.isEmpty() ? nilKind : propListKind);
+VykMsg* FynSchemaStoredForm::store(FynPackedBuffer& buffer, const Elt& element, int depth) {
+  if (depth > deepest) return VykError(SCHEMA_RESTORE_VALIDATE, VykString::hex(element.kind(), true));
+  qoPackPutU32(buffer, element.kind());
+  if (element.isNil()) return nullptr;
+  if (VykMsg* message = storeBody(buffer, element, depth)) return message;
+  const Elt list = element.properties();
+  qoPackPutU32(buffer, list.isEmpty() ? Elt::nilKind : Elt::propListKind);
   if (!list.isEmpty()) {
-    if (VykMsg* message = FynSchemaStoredForm::storeBody(buffer, list)) return message;
+    if (VykMsg* message = storeBody(buffer, list, depth + 1)) return message;
   }
-  qoPackPutU32(buffer, flags());
+  qoPackPutU32(buffer, element.flags());
   return nullptr;
+}
+
+VykMsg* FynSchemaElt::interopStore(FynPackedBuffer& buffer) const {
+  return FynSchemaStoredForm::store(buffer, *this, 0);
 }
 
 VykMsg* FynSchemaElt::interopRestore(FynPackedBuffer& buffer) {

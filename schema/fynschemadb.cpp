@@ -149,6 +149,7 @@ VykMsg* FynSchema_Db::restore(const std::vector<unsigned char>& data) {
   if (VykMsg* message = oldRecord_ ? oldRecord_->restore(buffer, element) : element.interopRestore(buffer)) {
     return message;
   }
+  if (!element.isAssocList()) return VykError(SCHEMA_READ_NOT);
   stored_ = element;
   seen_ = data;
   return nullptr;

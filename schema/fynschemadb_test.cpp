@@ -375,6 +375,15 @@ TEST_F(FynSchemaDbTest, RefusesAStoredSchemaThatIsDamaged) {
     EXPECT_EQ(VykResultCode(make(files_.get())->load({}, FynSchema_Db::openReadWrite)), c.code) << c.at;
     ASSERT_EQ(files_->abort(), nullptr);
   }
+
+  FynPackedBuffer value(good);
+  FynPageId page;
+  value.seek(12);
+  qoPackGetPageId(value, page);
+  ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
+  ASSERT_EQ(files_->put(page, 0, "\0\0\0\1", 4), nullptr);
+  EXPECT_EQ(VykResultCode(make(files_.get())->load({}, FynSchema_Db::openReadWrite)), SCHEMA_READ_NOT)
+      << "no settings: defaults would take the place of the fields";
 }
 
 }  // namespace

@@ -216,6 +216,14 @@ TEST(FynSchemaElt, KeepsItsStoredForm) {
 
   FynPackedBuffer nowhere;
   EXPECT_NE(Elt("key", {}).interopStore(nowhere), nullptr) << "no reader would take it back";
+  for (const std::size_t depth : {150, 250, 350}) {
+    const Elt nested = read(std::string(depth, '(') + std::string(depth, ')'));
+    std::string bytes(nested.interopSize(), '\0');
+    FynPackedBuffer buffer(bytes.data(), bytes.size());
+    const bool stored = !nested.interopStore(buffer);
+    EXPECT_EQ(stored, !restore(bytes, back)) << depth;
+    EXPECT_EQ(stored, depth < 200);
+  }
 }
 
 TEST(FynSchemaElt, RefusesDamagedStoredForms) {
