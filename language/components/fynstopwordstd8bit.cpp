@@ -1,10 +1,8 @@
 #include "language/components/fynstopwordstd8bit.h"
 
-#include <algorithm>
 #include <bit>
 #include <string>
 
-#include "platform/qostream.h"
 #include "resources/lss.h"
 #include "schema/fyndeffile.h"
 
@@ -56,36 +54,18 @@ VykMsg* FynStopWordStd8Bit::createFromDef(const VykSearchPath& path, const FynSc
 }
 
 VykMsg* FynStopWordStd8Bit::bind(FynLanguageSystem& system) {
-  VykMsg* message = load(fileName_);
-  if (!message) message = canonize(system);
+  FynTextLines file;
+  if (VykMsg* cause = file.read(fileName_)) return VykError(cause, VYK_FAILED_FILE_OPEN, fileName_);
+  words_ = qoStrHashCreate(1);
+  VykMsg* message = nullptr;
+  std::string_view line;
+  for (bool ended = false; !message && file.next(line, ended);) {
+    VykString word(line);
+    message = system.canonize(word);
+    if (!message) message = insert(word);
+  }
   index();
   return message;
-}
-
-VykMsg* FynStopWordStd8Bit::load(const VykString& fileName) {
-  FynTextLines file;
-  if (VykMsg* cause = file.read(fileName)) return VykError(cause, VYK_FAILED_FILE_OPEN, fileName);
-  words_ = qoStrHashCreate(
-      static_cast<std::uint32_t>(std::clamp<std::int64_t>(qoFileSize(fileName.c_str()), 1, 10000)));
-  std::string_view line;
-  for (bool ended = false; file.next(line, ended);) {
-    if (VykMsg* message = insert(line)) return message;
-  }
-  return nullptr;
-}
-
-VykMsg* FynStopWordStd8Bit::canonize(FynLanguageSystem& system) {
-  auto canonical = qoStrHashCreate(static_cast<std::uint32_t>(words_->count));
-  WordIterator words(*words_);
-  for (std::string_view word; words.next(word);) {
-    VykString text(word);
-    if (VykMsg* message = system.canonize(text)) return message;
-    if (!qoStrHashInsert(*canonical, text.c_str(), 0)) {
-      return VykError(LSS_STOPWORD_CANONIZE_ERROR, canonical->count, words_->count);
-    }
-  }
-  words_ = std::move(canonical);
-  return nullptr;
 }
 
 VykMsg* FynStopWordStd8Bit::addWord(std::string_view word) {
@@ -157,14 +137,15 @@ VykMsg* FynStopWordStd8Bit::restoreData(const VykSearchPath&, FynPackedBuffer& i
   std::uint32_t count = 0;
   qoPackGetU32(in, count);
   if (count > in.left() / 4) return VykError(LSS_STOPWORD_RESTOREFROM, 0, count);
-  words_ = qoStrHashCreate(count);
+  auto words = qoStrHashCreate(count);
   for (std::uint32_t i = 0; i < count; ++i) {
     VykString word;
     qoPackGetString(in, word);
-    if (!in.ok() || word.empty() || !qoStrHashInsert(*words_, word.c_str(), 0)) {
+    if (!in.ok() || word.empty() || !qoStrHashInsert(*words, word.c_str(), 0)) {
       return VykError(LSS_STOPWORD_RESTOREFROM, i, count);
     }
   }
+  words_ = std::move(words);
   index();
   return nullptr;
 }

@@ -33,8 +33,6 @@ class FynStopWordStd8Bit : public FynStopWordList {
   VykMsg* restoreData(const VykSearchPath& path, FynPackedBuffer& in) override;
 
  private:
-  VykMsg* load(const VykString& fileName);
-  VykMsg* canonize(FynLanguageSystem& system);
   VykMsg* insert(std::string_view word);
   // Makes the table for fast look-ups anew.
   void index();
