@@ -2,6 +2,7 @@
 #include <string>
 #include <vector>
 
+#include "language/framework/fyncomponentmanager.h"
 #include "language/framework/fynparascanstd8bit.h"
 #include "language/framework/fynstringopsstd8bit.h"
 #include "resources/lss.h"
@@ -64,6 +65,28 @@ TEST(FynLangSysRTTI, WorksOnlyWithCharactersOfTheSameWidth) {
   VykMsg* const message = narrow->checkCompatible(*wide);
   ASSERT_EQ(VykResultCode(message), LSS_CHARSET_SIZE_MISMATCH);
   EXPECT_EQ(message->parameter(1), narrow->protocolInfo().name);
+}
+
+TEST(FynComponentManager, SaysWhichComponentItCannotMake) {
+  FynComponentManager manager;
+  manager.add(
+      {{"Broken", "", "", "StringOps", "Standard8Bit", "", ""}, [] { return VykPointer<FynLangSysRTTI>(); }});
+  manager.add(FynDescribe<FynParaScanStd8Bit>());
+  const struct {
+    const char *protocol, *subProtocol;
+    std::int32_t code;
+    const char* first;
+  } cases[] = {{"stringops", "", LSS_NO_MAKEINSTANCE, "Broken"},
+               {"ParagraphScanner", "", LSS_NO_MAKEINSTANCE, "Standard FYN 8-Bit Paragraph Marker Scanner"},
+               {"Stemmer", "French", OLI_PROTOCOL_2_NOTFOUND, "Stemmer"},
+               {"", "Standard8Bit", OLI_PROTOCOL_2_NOTFOUND, ""}};
+  for (const auto& c : cases) {
+    VykPointer<FynStringOps> component;
+    VykMsg* const message = manager.make({"", "", "", c.protocol, c.subProtocol, "", ""}, component);
+    ASSERT_EQ(VykResultCode(message), c.code) << c.protocol;
+    EXPECT_EQ(message->parameter(1), c.first);
+    EXPECT_FALSE(component);
+  }
 }
 
 TEST(FynStringOpsStd8Bit, ReadsNumbersOf31Bits) {

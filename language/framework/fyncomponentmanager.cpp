@@ -16,16 +16,11 @@ const FynComponentDescriptor* FynComponentManager::find(const FynProtocolInfo& w
   return nullptr;
 }
 
-VykMsg* FynComponentManager::makeAny(const FynProtocolInfo& wanted,
-                                     VykPointer<FynLangSysRTTI>& component) const {
-  const FynComponentDescriptor* descriptor = find(wanted);
-  if (!descriptor) return VykError(OLI_PROTOCOL_2_NOTFOUND, wanted.protocol, wanted.subProtocol);
-  component = descriptor->makeInstance();
-  return component ? nullptr : cannotMake(wanted);
-}
-
-VykMsg* FynComponentManager::cannotMake(const FynProtocolInfo& wanted) {
-  return VykError(LSS_NO_MAKEINSTANCE, wanted.name, wanted.protocol, wanted.subProtocol);
+VykMsg* FynComponentManager::notMade(const FynComponentDescriptor* descriptor,
+                                     const FynProtocolInfo& wanted) {
+  return descriptor
+             ? VykError(LSS_NO_MAKEINSTANCE, descriptor->info.name, wanted.protocol, wanted.subProtocol)
+             : VykError(OLI_PROTOCOL_2_NOTFOUND, wanted.protocol, wanted.subProtocol);
 }
 
 FynComponentManager& FynGetComponentManager() {

@@ -18,15 +18,16 @@ class FYN_EXPORT FynComponentManager {
   // Makes the component, of the class that belongs to its protocol.
   template <typename Component>
   VykMsg* make(const FynProtocolInfo& wanted, VykPointer<Component>& component) const {
-    VykPointer<FynLangSysRTTI> made;
-    if (VykMsg* message = makeAny(wanted, made)) return message;
-    component = VykPointer<Component>(dynamic_cast<Component*>(made.get()));
-    return component ? nullptr : cannotMake(wanted);
+    const FynComponentDescriptor* descriptor = find(wanted);
+    component = {};
+    if (descriptor) {
+      component = VykPointer<Component>(dynamic_cast<Component*>(descriptor->makeInstance().get()));
+    }
+    return component ? nullptr : notMade(descriptor, wanted);
   }
 
  private:
-  VykMsg* makeAny(const FynProtocolInfo& wanted, VykPointer<FynLangSysRTTI>& component) const;
-  static VykMsg* cannotMake(const FynProtocolInfo& wanted);
+  static VykMsg* notMade(const FynComponentDescriptor* descriptor, const FynProtocolInfo& wanted);
 
   std::vector<FynComponentDescriptor> descriptors_;
 };
