@@ -15,6 +15,28 @@ namespace {
 
 using namespace std::string_literals;
 
+// Splits "dogXcatXbird" into "dog" and "catXbird", and "Loop" into "a" and itself.
+class Splitter : public FynDecompounder {
+ public:
+  Splitter()
+      : FynDecompounder(OLI_SUBPROTO_LSS_MultiByte, LSS_GermanDecompound_NAME, LSS_GermanDecompound_INFO) {}
+  VykMsg* decompound(const FynToken& word, FynTokenList& parts) override {
+    parts.rewind();
+    const std::string_view text = word.view();
+    const std::size_t joint = text.find('X');
+    if (text != "Loop" && joint == text.npos) return nullptr;
+    for (const std::string_view part :
+         {text == "Loop" ? "a" : text.substr(0, joint), text.substr(joint + 1)}) {
+      FynToken& token = parts.next();
+      token.reset(word.owner());
+      token.set(FynToken::indexTerm, true);
+      token.setSource(word.sourcePosition(), word.sourceLength());
+      EXPECT_TRUE(token.setText(part));
+    }
+    return nullptr;
+  }
+};
+
 class LanguageSystemTest : public testing::Test {
  protected:
   LanguageSystemTest() {
@@ -46,6 +68,29 @@ class LanguageSystemTest : public testing::Test {
     const FynLanguageSystemCreator creator(VykString(library_.path()), "/database");
     VykMsg* message = creator.create(*schema_, system_);
     return message ? VykResultMessage(message, "", "|", "").c_str() : "";
+  }
+  // The tokens of a text, each as its text, position and length, and flags.
+  std::string scan(std::string_view text, FynTokenList& tokens, unsigned flags) {
+    FynTextBuffer buffer(text);
+    std::string result;
+    do {
+      std::int32_t firstTruncated = 0;
+      EXPECT_EQ(system_->scanTokens(buffer, tokens, firstTruncated, flags), nullptr);
+      for (std::size_t i = 0; i < tokens.count(); ++i) {
+        const FynToken& token = tokens[i];
+        const bool isTruncated = token.is(FynToken::maybeTruncated);
+        EXPECT_EQ(firstTruncated == static_cast<std::int32_t>(i), isTruncated);
+        result.append(token.view()).append("@" + std::to_string(token.sourcePosition()));
+        result += "+" + std::to_string(token.sourceLength());
+        result += token.is(FynToken::indexTerm) ? "i" : "";
+        result += isTruncated ? "t" : "";
+        result += token.is(FynToken::stopWord) ? "s" : "";
+        result += token.is(FynToken::delimiters) ? "d" : "";
+        result += token.is(FynToken::number) ? "n" : "";
+        result += token.is(FynToken::stemmed) ? "m " : " ";
+      }
+    } while (buffer.position() < buffer.length());
+    return result;
   }
   VykString searchPath(const char* key) {
     return schema_->value(SCHEMA_KEY_LanguageSystem).lookup("SearchPath").lookup(key).string();
@@ -148,6 +193,49 @@ TEST_F(LanguageSystemTest, TakesItsLocaleFromTheDefinitionOrFromItsComponents) {
   EXPECT_EQ(system_->locale().language, "english");
   EXPECT_EQ(system_->locale().territory, "usa");
   EXPECT_EQ(system_->locale().charset, "ISO 8859.1");
+}
+
+TEST_F(LanguageSystemTest, MarksWhatItFinds) {
+  library_.write("latin1/english/lss.fyn", definition());
+  ASSERT_EQ(create(english), "");
+  const struct {
+    const char* text;
+    unsigned flags;
+    const char* tokens;
+  } cases[] = {
+      {"", 0, ""},
+      {"  ab, cd ", 0, "ab@2+2i cd@6+2i "},
+      {"  ab, cd ", FynLanguageSystem::keepDelimiters, "  @0+2d ab@2+2i , @4+2d cd@6+2i  @8+1d "},
+      {"ab the cats", 0, "ab@0+2i cats@7+4it "},
+      {"ab the cats", FynLanguageSystem::keepStopWords, "ab@0+2i the@3+3s cats@7+4it "},
+      {"the", 0, "the@0+3ts "},
+      {"the the the the the a ", 0, "a@20+1i "},
+      {"1995 CATS x1s ", FynLanguageSystem::stemWords, "1995@0+4in CAT@5+4im x1s@10+3i "},
+  };
+  for (const std::size_t capacity : {0, 1, 2, 100}) {
+    FynTokenList tokens(capacity);
+    for (const auto& c : cases) EXPECT_EQ(scan(c.text, tokens, c.flags), c.tokens) << capacity;
+  }
+}
+
+TEST_F(LanguageSystemTest, SplitsCompoundWords) {
+  static const bool once = [] {
+    FynGetComponentManager().add(FynDescribe<Splitter>());
+    return true;
+  }();
+  ASSERT_TRUE(once);
+  library_.write("latin1/english/lss.fyn", definition("Decompounder = ( MultiByte )"));
+  ASSERT_EQ(create(english), "");
+  FynTokenList tokens(3);
+  EXPECT_EQ(scan("dogXcatX12 one theXthe theXdog Loop CATSXa ", tokens,
+                 FynLanguageSystem::decompoundWords | FynLanguageSystem::stemWords),
+            "dog@0+10im cat@0+10im 12@0+10in one@11+3im dog@23+7im a@31+4i Loop@31+4im CAT@36+6im a@36+6i ");
+
+  // The room for parts is no room for more words: or the list would grow with every scan.
+  std::string text;
+  for (int i = 0; i < 1000; ++i) text += "aXbXcXd ";
+  scan(text, tokens, FynLanguageSystem::decompoundWords);
+  EXPECT_EQ(tokens.capacity(), 3U);
 }
 
 }  // namespace

@@ -258,7 +258,7 @@ void FynLanguageSystemFrame::markStopWords(FynTokenList& tokens, unsigned flags)
 
 VykMsg* FynLanguageSystemFrame::splitCompounds(FynTokenList& tokens, unsigned flags) {
   for (std::size_t i = 0; i < tokens.count();) {
-    if (VykMsg* message = decompounder_->decompound(tokens[i], parts_)) return message;
+    if (VykMsg* message = decompound(tokens[i], parts_)) return message;
     if (parts_.count() < 2) {
       ++i;
       continue;

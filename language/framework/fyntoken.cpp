@@ -14,15 +14,16 @@ bool FynToken::setText(std::string_view text) {
 }
 
 void FynTokenList::grow(std::size_t capacity) {
-  if (capacity > tokens_.size()) tokens_.resize(capacity);
+  capacity_ = std::max(capacity_, capacity);
+  if (capacity_ > tokens_.size()) tokens_.resize(capacity_);
 }
 
-void FynTokenList::replaceAt(std::size_t index, const FynTokenList& parts) {
+void FynTokenList::replaceAt(std::size_t index, FynTokenList& parts) {
   if (parts.count() == 0) return;
   const std::size_t more = parts.count() - 1;
-  if (count_ + more > capacity()) grow(count_ + more + 25);
+  if (count_ + more > tokens_.size()) tokens_.resize(count_ + more + 25);
   for (std::size_t i = count_; more > 0 && i-- > index + 1;) tokens_[i].swap(tokens_[i + more]);
-  std::copy_n(parts.tokens_.begin(), parts.count(), tokens_.begin() + static_cast<std::ptrdiff_t>(index));
+  for (std::size_t i = 0; i <= more; ++i) tokens_[index + i].swap(parts[i]);
   count_ += more;
 }
 

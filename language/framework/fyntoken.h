@@ -77,11 +77,12 @@ class FYN_EXPORT FynToken {
 
 class FYN_EXPORT FynTokenList {
  public:
-  explicit FynTokenList(std::size_t capacity = 0) : tokens_(capacity) {}
+  explicit FynTokenList(std::size_t capacity = 0) : tokens_(capacity), capacity_(capacity) {}
 
   std::size_t count() const { return count_; }
-  std::size_t capacity() const { return tokens_.size(); }
-  bool isFull() const { return count_ == tokens_.size(); }
+  // How many tokens a scan may fill; the parts of compound words may make the list longer.
+  std::size_t capacity() const { return capacity_; }
+  bool isFull() const { return count_ >= capacity_; }
   FynToken& operator[](std::size_t index) { return tokens_[index]; }
   const FynToken& operator[](std::size_t index) const { return tokens_[index]; }
 
@@ -94,8 +95,8 @@ class FYN_EXPORT FynTokenList {
     if (isFull()) grow(count_ + std::max<std::size_t>(count_ / 2, 5));
     return tokens_[count_++];
   }
-  // Puts the parts in the place of one token.
-  void replaceAt(std::size_t index, const FynTokenList& parts);
+  // Puts the parts in the place of one token. They are exchanged for tokens that this list can spare.
+  void replaceAt(std::size_t index, FynTokenList& parts);
   void remove(std::size_t index);
   template <typename Condition>
   void removeIf(Condition&& condition) {
@@ -112,5 +113,5 @@ class FYN_EXPORT FynTokenList {
 
  private:
   std::vector<FynToken> tokens_;
-  std::size_t count_ = 0;
+  std::size_t capacity_, count_ = 0;
 };
