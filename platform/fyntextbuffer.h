@@ -53,7 +53,6 @@ class FYN_EXPORT FynTextBuffer {
   // The first 16 bytes, zeros where the text is shorter: so short texts compare and hash as numbers.
   struct Head {
     std::uint64_t first, second;
-    bool operator==(const Head&) const = default;
   };
   Head head() const {
     static constexpr auto mask = [] {

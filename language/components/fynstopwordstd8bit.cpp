@@ -86,10 +86,11 @@ void FynStopWordStd8Bit::index() {
   places_.assign(std::bit_ceil(8 * words_->count + 1), 0);
   WordIterator words(*words_);
   for (std::string_view word; words.next(word);) {
-    std::size_t i = hashOf(FynTextBuffer(word).head());
+    const FynTextBuffer::Head head = FynTextBuffer(word).head();
+    std::size_t i = hashOf(head);
     while (places_[i & (places_.size() - 1)] != 0) ++i;
     places_[i & (places_.size() - 1)] = static_cast<std::uint32_t>(entries_.size());
-    entries_.push_back({word, FynTextBuffer(word).head()});
+    entries_.push_back({word, head});
   }
 }
 

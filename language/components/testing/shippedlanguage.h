@@ -9,8 +9,9 @@
 #include "language/components/fyncomponents.h"
 #include "language/framework/fynlanguagesystemcreator.h"
 
-// Of "english" or "german".
-inline VykPointer<FynLanguageSystem> makeShippedLanguage(const std::string& language) {
+// Of "english" or "german"; or another one from a library directory of the test's own.
+inline VykPointer<FynLanguageSystem> makeShippedLanguage(
+    const std::string& language, const std::string& libraryDirectory = FYN_RESOURCES) {
   FynRegisterComponents();
   FynTextBuffer text("LanguageSystem = << language = " + language + " Charset = latin1 >>");
   FynSchemaElt entry;
@@ -18,7 +19,7 @@ inline VykPointer<FynLanguageSystem> makeShippedLanguage(const std::string& lang
   VykMsg* message = entry.readText(text);
   if (!message) message = schema->insertEntry(entry);
   VykPointer<FynLanguageSystem> system;
-  if (!message) message = FynLanguageSystemCreator(FYN_RESOURCES, {}).create(*schema, system);
+  if (!message) message = FynLanguageSystemCreator(VykString(libraryDirectory), {}).create(*schema, system);
   if (message) {
     std::fputs(VykResultMessage(message, "", ": ", "\n").c_str(), stderr);
     std::abort();
