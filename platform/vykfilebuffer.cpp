@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-VykFileBuffer::VykFileBuffer(VykAbsBinaryFile& file, std::size_t size, std::size_t lookBehind)
-    : file_(file),
-      size_(size),
-      lookBehind_(lookBehind),
-      block_(std::make_unique_for_overwrite<char[]>(size)) {}
+VykFileBuffer::VykFileBuffer(VykAbsBinaryFile& file, std::size_t size, std::size_t lookBehind) : file_(file) {
+  this->size(size, lookBehind);
+}
 
 std::string_view VykFileBuffer::held(const VykFileOffset& at) const {
   const std::uint64_t place = at.magnitude() - start_;  // far too large for a position before the window
@@ -79,6 +77,7 @@ VykMsg* VykFileBuffer::flush() {
 VykMsg* VykFileBuffer::size(std::size_t size, std::size_t lookBehind) {
   if (VykMsg* cause = flush()) return cause;
   lookBehind_ = lookBehind;
+  size = std::max<std::size_t>(size, 1);
   if (size != size_) {
     block_ = std::make_unique_for_overwrite<char[]>(size);
     size_ = size;

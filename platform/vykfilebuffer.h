@@ -16,7 +16,7 @@
 
 class FYN_EXPORT VykFileBuffer {
  public:
-  // The file stays its owner's and must live longer. `size` bytes are the largest window.
+  // The file stays its owner's and must live longer. `size` bytes, but at least one, are the largest window.
   VykFileBuffer(VykAbsBinaryFile& file, std::size_t size, std::size_t lookBehind);
   // Writes what has changed; whoever must know whether that worked calls `flush` before.
   ~VykFileBuffer() { flush(); }
@@ -42,8 +42,8 @@ class FYN_EXPORT VykFileBuffer {
   VykMsg* fill(const VykFileOffset& at, std::size_t count);
 
   VykAbsBinaryFile& file_;
-  std::size_t size_;
-  std::size_t lookBehind_;
+  std::size_t size_ = 0;
+  std::size_t lookBehind_ = 0;
   std::unique_ptr<char[]> block_;
   std::uint64_t start_ = 0;  // the window is [start_, start_ + filled_) of the file
   std::size_t filled_ = 0;

@@ -57,7 +57,7 @@ TEST_F(TextFiles, GivesEveryLineEndAsOneLineFeed) {
   for (const auto& c : cases) {
     make(c.content);
     // Small buffers put the end of the window at every place of a line.
-    for (const std::size_t bufferSize : {1u, 2u, 3u, 4u, 5u, 7u, 16u, 51u, 52u, 1024u}) {
+    for (const std::size_t bufferSize : {0u, 1u, 2u, 3u, 4u, 5u, 7u, 16u, 51u, 52u, 1024u}) {
       for (const std::size_t lookBehind : {0u, 3u, 2000u}) {
         VykPointer<VykTextFile> file;
         ASSERT_EQ(VykTextFileOpenRead(path().c_str(), file, bufferSize, lookBehind), nullptr);
