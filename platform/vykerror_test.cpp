@@ -156,7 +156,9 @@ TEST(Reports, PassTheNewestProcessorFirstUntilOneConsumes) {
   seen.clear();
   VykReportIgnore(VykError(VYK_MEMORY));
   VykReportWarning(nullptr);
+  VykReportFatal(nullptr);
   EXPECT_EQ(seen, "");
+  EXPECT_EXIT(VykReportFatal(VykError(VYK_MEMORY)), testing::ExitedWithCode(999 & 0xFF), "");
 
   seen.clear();
   VykProgressReporter progress(nullptr);

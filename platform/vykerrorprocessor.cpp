@@ -68,6 +68,7 @@ void VykReportIgnore(VykMsg* message) {
 }
 
 void VykReportFatal(VykMsg* message) {
+  if (!message) return;
   VykReport(message, VykMsg::fatal, VykMsg::stop, VykMsg::noFlags);
   std::exit(999);  // of which the system keeps 231
 }

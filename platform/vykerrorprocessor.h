@@ -42,8 +42,8 @@ FYN_EXPORT void VykReportStatus(VykMsg* message);
 FYN_EXPORT void VykReportNote(VykMsg* message);
 FYN_EXPORT void VykReportStop(VykMsg* message);
 FYN_EXPORT void VykReportIgnore(VykMsg* message);
-// Ends the process.
-[[noreturn]] FYN_EXPORT void VykReportFatal(VykMsg* message);
+// Ends the process, unless the message is null.
+FYN_EXPORT void VykReportFatal(VykMsg* message);
 
 // Asks; whoever processes the question sets the answer, and `standard` is the answer of nobody.
 FYN_EXPORT VykMsg::Response VykReportQuestion(VykMsg* message, VykMsg::Choices choices,
