@@ -31,8 +31,9 @@ FynTextBuffer::FynTextBuffer(const void* bytes, std::int32_t count, std::int32_t
   assign(bytes, count);
 }
 
-FynTextBuffer::FynTextBuffer(std::string_view text)
-    : FynTextBuffer(text.data(), static_cast<std::int32_t>(text.size())) {}
+FynTextBuffer::FynTextBuffer(std::string_view text) : maxLength_(unlimited) {
+  assign(text);
+}
 
 FynTextBuffer::FynTextBuffer(const FynTextBuffer& other)
     : FynTextBuffer(other.data_, other.length_, other.owns() ? other.maxLength_ : unlimited) {}
@@ -99,10 +100,10 @@ VykMsg* FynTextBuffer::grow(std::int64_t length) {
   return nullptr;
 }
 
-VykMsg* FynTextBuffer::assign(const void* bytes, std::int32_t count) {
-  if (VykMsg* message = grow(count)) return message;
-  if (count > 0) std::memmove(data_, bytes, static_cast<std::size_t>(count));
-  length_ = std::max(count, 0);
+VykMsg* FynTextBuffer::assign(std::string_view text) {
+  if (VykMsg* message = grow(static_cast<std::int64_t>(text.size()))) return message;
+  if (!text.empty()) std::memmove(data_, text.data(), text.size());
+  length_ = static_cast<std::int32_t>(text.size());
   position_ = 0;
   return nullptr;
 }
@@ -122,15 +123,15 @@ char* FynTextBuffer::release() {
   return block;
 }
 
-VykMsg* FynTextBuffer::put(const void* bytes, std::int32_t count) {
-  if (count < 1) return nullptr;
-  const auto* source = static_cast<const char*>(bytes);
+VykMsg* FynTextBuffer::put(std::string_view text) {
+  if (text.empty()) return nullptr;
+  const char* source = text.data();
   const std::less<> before;
   const bool own = !before(source, data_) && before(source, data_ + length_);
   const std::ptrdiff_t at = own ? source - data_ : 0;
-  if (VykMsg* message = grow(std::int64_t{length_} + count)) return message;
-  std::memmove(data_ + position_, own ? data_ + at : source, static_cast<std::size_t>(count));
-  position_ += count;
+  if (VykMsg* message = grow(length_ + static_cast<std::int64_t>(text.size()))) return message;
+  std::memmove(data_ + position_, own ? data_ + at : source, text.size());
+  position_ += static_cast<std::int32_t>(text.size());
   length_ = std::max(length_, position_);
   return nullptr;
 }

@@ -76,10 +76,8 @@ class FYN_EXPORT FynTextBuffer {
 
   // Makes the capacity n, rounded up to a multiple of 16, also when that is less; the text keeps its room.
   VykMsg* reserve(std::int32_t n);
-  VykMsg* assign(const void* bytes, std::int32_t count);
-  VykMsg* assign(std::string_view text) {
-    return assign(text.data(), static_cast<std::int32_t>(text.size()));
-  }
+  VykMsg* assign(std::string_view text);
+  VykMsg* assign(const void* bytes, std::int32_t count) { return assign(piece(bytes, count)); }
   // Takes the bytes from `from` to before `to` of a longer text. A short piece costs no call.
   VykMsg* assignRange(std::string_view text, std::size_t from, std::size_t to) {
     constexpr std::size_t piece = 16;
@@ -98,8 +96,8 @@ class FYN_EXPORT FynTextBuffer {
 
   // Writing overwrites from the position on and moves it. On a failure nothing changes. The bytes may be the
   // buffer's own.
-  VykMsg* put(const void* bytes, std::int32_t count);
-  VykMsg* put(std::string_view text) { return put(text.data(), static_cast<std::int32_t>(text.size())); }
+  VykMsg* put(std::string_view text);
+  VykMsg* put(const void* bytes, std::int32_t count) { return put(piece(bytes, count)); }
   FynTextBuffer& putByte(char byte) {
     if (length_ == capacity_ && grow(std::int64_t{length_} + 1)) return *this;
     data_[position_++] = byte;
@@ -144,6 +142,10 @@ class FYN_EXPORT FynTextBuffer {
   std::int32_t nextToken(VykString& token, const char* delimiters, char quote, char escape);
 
  private:
+  // A count below 0 is none.
+  static std::string_view piece(const void* bytes, std::int32_t count) {
+    return {static_cast<const char*>(bytes), static_cast<std::size_t>(std::max(count, 0))};
+  }
   bool owns() const { return maxLength_ >= 1; }
   VykMsg* move(std::int32_t room);
   VykMsg* grow(std::int64_t length);

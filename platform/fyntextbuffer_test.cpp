@@ -27,6 +27,10 @@ TEST(FynTextBuffer, ReportsTheCapacityThatWasAskedFor) {
   ASSERT_EQ(buffer.reserve(0), nullptr);
   EXPECT_EQ(buffer.capacity(), 112) << "the text keeps its room";
   EXPECT_EQ(VykResultCode(buffer.reserve(FynTextBuffer::unlimited)), VYK_MEMORY);
+  // Refused before a byte of it is read: 32 bits of this length would say 5.
+  const std::string_view tooLong("12345", (std::size_t{1} << 32) + 5);
+  EXPECT_EQ(VykResultCode(buffer.put(tooLong)), VYK_MEMORY);
+  EXPECT_EQ(VykResultCode(buffer.assign(tooLong)), VYK_MEMORY);
   EXPECT_EQ(buffer.length(), 100);
 }
 
