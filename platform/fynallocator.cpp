@@ -355,7 +355,8 @@ bool qoAllocReleasePool(FynMemoryPool* pool) {
 void* qoAllocFromPool(FynMemoryPool* pool, std::size_t size) noexcept {
   const AllocatorState* state = pool ? currentState() : nullptr;
   for (std::size_t i = 0; state && i < maxPools; ++i) {
-    if (state->fixed[i] == pool && state->limits[i] >= size) return state->fixed[i]->take();
+    if (state->fixed[i] == pool && state->limits[i] >= std::max<std::size_t>(size, 1))
+      return state->fixed[i]->take();
   }
   return qoAlloc(size);
 }

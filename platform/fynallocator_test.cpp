@@ -137,6 +137,9 @@ TEST_F(Allocator, RetiresSinglePools) {
   EXPECT_TRUE(qoAllocReleasePool(pool));
   void* other = qoAlloc(20);
   EXPECT_EQ(qoMemSize(other), 20u);
+  void* nothing = qoAllocFromPool(pool, 0);
+  EXPECT_EQ(qoMemSize(nothing), 0u) << "a retired pool serves nobody";
+  qoFree(nothing);
   qoFree(block);
   qoFree(other);
   EXPECT_TRUE(qoAllocReleasePool(pool));
