@@ -152,6 +152,6 @@ class FYN_EXPORT FynTextBuffer {
 
   char* data_ = nullptr;
   std::int32_t capacity_ = 0, length_ = 0, position_ = 0, maxLength_;
-  std::int32_t room_ =
-      0;  // of the block: it grows by half again, and `capacity` tells no more than was asked for
+  // Of the block: it grows by half again, and `capacity` tells no more than was asked for.
+  std::int32_t room_ = 0;
 };

@@ -19,8 +19,9 @@ FYN_EXPORT VykString qoJoinPath(std::string_view directory, std::string_view nam
 // The name as seen from the directory of the file `base`.
 FYN_EXPORT VykString qoResolvePath(std::string_view base, std::string_view name);
 
-// The directories of the running library; empty when there is none.
+// The directory of the running library; empty when there is none.
 FYN_EXPORT VykString qoLibraryDir();
+// The directory that the library was given for temporary files, else the system's.
 FYN_EXPORT VykString qoTempDir();
 // The name itself when there is such a file, else the name within the library directory; false when neither
 // exists, with the name as it was.

@@ -8,7 +8,6 @@
 //   if (VykMsg* cause = file->flush()) return VykError(cause, ISS_PGMNGR_FILE_WRITE_FAILURE, name_);
 #pragma once
 
-#include <array>
 #include <concepts>
 #include <cstddef>
 #include <cstdint>

@@ -1,20 +1,9 @@
 #include "platform/vyksearchpath.h"
 
 #include <algorithm>
-#include <memory>
 
 #include "platform/qopath.h"
-#include "platform/w32file.h"
-
-namespace {
-
-bool hasContent(const VykString& name) {
-  std::unique_ptr<VykAbsBinaryFile> file;
-  VykFileOffset length;
-  return !VykBinaryFileOpenRead(name.c_str(), file) && !file->getLength(length) && length > 0;
-}
-
-}  // namespace
+#include "platform/qostream.h"
 
 VykSearchPath& VykSearchPath::operator+=(std::string_view directories) {
   while (!directories.empty()) {
@@ -37,10 +26,10 @@ VykString VykSearchPath::path() const {
 
 VykString VykSearchPath::resolve(std::string_view name) const {
   if (name.empty()) return {};
-  if (qoIsAbsolute(name)) return hasContent(VykString(name)) ? VykString(name) : VykString();
+  if (qoIsAbsolute(name)) return qoFileSize(VykString(name).c_str()) > 0 ? VykString(name) : VykString();
   for (const VykString& directory : directories_) {
-    const VykString candidate = qoJoinPath(directory, name);
-    if (hasContent(candidate)) return candidate;
+    VykString candidate = qoJoinPath(directory, name);
+    if (qoFileSize(candidate.c_str()) > 0) return candidate;
   }
   return {};
 }

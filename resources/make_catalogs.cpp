@@ -1,9 +1,7 @@
 // Turns the message tables of this folder into what the library carries. Runs on the building machine only.
 //
 //   make_catalogs catalog <table> <header> <source>     constants and the catalog image of one family
-//   make_catalogs internal <table> <err_msgs> <source>  texts of the numbered internal messages, and the
-//   kinds
-//                                                       of their arguments
+//   make_catalogs internal <table> <err_msgs> <source>  texts and arguments of the numbered internal messages
 //
 // A catalog table begins with "family <name> <lowest code>"; each further line is a message:
 //   0x40010 VYK_EOF "Unexpected end-of-file in file %1"
