@@ -1,12 +1,14 @@
 // How a database gets its language system: from its settings and the files they lead to, and later from what
 // it stored.
 #include <gtest/gtest.h>
+#include <random>
 #include <string>
 #include <vector>
 
 #include "language/components/fyncomponents.h"
 #include "language/framework/fyncomponentmanager.h"
 #include "language/framework/fynlanguagesystemcreator.h"
+#include "language/framework/fynlanguagesystemframe.h"
 #include "platform/testing/temporarydirectory.h"
 #include "resources/fyn.h"
 #include "resources/lss.h"
@@ -123,6 +125,36 @@ TEST_F(LanguageSystemTest, ComesFromTheFileThatTheSettingsLeadTo) {
   }
 }
 
+// What the database itself says wins over what it inherits.
+TEST_F(LanguageSystemTest, IsOfTheOldKindWhenATokenizerIsChosen) {
+  library_.write("latin1/english/lss.fyn", definition());
+  const struct {
+    std::uint32_t tokenizer, language;  // the flags of the two settings
+    const char* subProtocol;
+  } cases[] = {{0, 0, "Old8BitCompat"},
+               {FynSchemaElt::database, 0, "Old8BitCompat"},
+               {0, FynSchemaElt::database, "StandardFrameWork"},
+               {FynSchemaElt::database, FynSchemaElt::database, ""}};
+  for (const auto& c : cases) {
+    FynSchemaElt settings;
+    ASSERT_EQ(settings.set("Tokenizer", "FynOld", c.tokenizer), nullptr);
+    ASSERT_EQ(settings.set("language", "english", c.language), nullptr);
+    ASSERT_EQ(settings.set("Charset", "latin1"), nullptr);
+    const VykPointer<FynSchema> inherited(new FynSchema(nullptr)), schema(new FynSchema(inherited.get()));
+    ASSERT_EQ(inherited->setValue("LanguageSystem", settings), nullptr);
+    VykMsg* const message = FynLanguageSystemCreator(VykString(library_.path()), {}).resolve(*schema);
+    const FynSchemaElt resolved = schema->root().lookup("LanguageSystem");
+    EXPECT_EQ(resolved.lookup("subprotocol").string(), c.subProtocol);
+    EXPECT_EQ(settings.count(), 3U) << "the inherited settings must stay";
+    if (resolved.isNil()) {
+      EXPECT_EQ(VykResultCode(message->previous()), FYN_LSS_LIDTOK_CONFLICT);
+    } else {
+      EXPECT_EQ(message, nullptr);
+      EXPECT_NE(resolved.lookup("Tokenizer").isNil(), resolved.lookup("language").isNil());
+    }
+  }
+}
+
 TEST_F(LanguageSystemTest, SaysWhatIsWrongWithTheSettings) {
   const std::string cannot =
       "Cannot create language system for the database.|Cannot resolve language system specification to a "
@@ -218,6 +250,38 @@ TEST_F(LanguageSystemTest, MarksWhatItFinds) {
   }
 }
 
+TEST_F(LanguageSystemTest, TurnsWordsIntoKeysAndStems) {
+  library_.write("latin1/english/lss.fyn", definition());
+  ASSERT_EQ(create(english), "");
+  const struct {
+    const char* word;
+    bool isStemmable, isNumber;
+    const char* stem;
+  } cases[] = {{"AB", false, false, "AB"},
+               {"WALKING", true, false, "WALK"},
+               {"MP3PLAYERS", false, false, "MP3PLAYER"},
+               {"1995", false, true, "1995"},
+               {"", false, false, ""}};
+  for (const auto& c : cases) {
+    std::string key, cut;
+    ASSERT_EQ(system_->sortableKey(c.word, key), nullptr);
+    ASSERT_EQ(system_->sortableKey(c.word, cut, 2), nullptr);
+    EXPECT_EQ(cut, key.substr(0, 2));
+    FynToken token;
+    ASSERT_EQ(system_->tokenFromKey(key, false, token), nullptr);
+    EXPECT_EQ(token.view(), c.word);
+    EXPECT_EQ(token.owner(), system_.get());
+    EXPECT_TRUE(token.is(FynToken::indexTerm));
+    EXPECT_EQ(token.is(FynToken::number), c.isNumber);
+    EXPECT_EQ(system_->isStemmable(c.word), c.isStemmable);
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(system_->stemToken(token), nullptr);
+      EXPECT_EQ(token.view(), c.stem);
+      EXPECT_TRUE(token.is(FynToken::stemmed));
+    }
+  }
+}
+
 TEST_F(LanguageSystemTest, SplitsCompoundWords) {
   static const bool once = [] {
     FynGetComponentManager().add(FynDescribe<Splitter>());
@@ -236,6 +300,86 @@ TEST_F(LanguageSystemTest, SplitsCompoundWords) {
   for (int i = 0; i < 1000; ++i) text += "aXbXcXd ";
   scan(text, tokens, FynLanguageSystem::decompoundWords);
   EXPECT_EQ(tokens.capacity(), 3U);
+}
+
+class StoredLanguageSystemTest : public LanguageSystemTest {
+ protected:
+  StoredLanguageSystemTest() {
+    library_.write("a.map", "a A");
+    library_.write("oe.exp", "o O E");
+    library_.write(
+        "latin1/english/lss.fyn",
+        definition(
+            "WordScanner = ( WordContinuations << classes = ( Letter Apostrophe ) rules = ( ( Letter * ) "
+            "( Letter Apostrophe Letter * ) ) map = ( ( a Letter ) ( t Letter ) ( 39 Apostrophe ) ) >> ) "
+            "preCanonizer = ( Standard8Bit a.map ) postCanonizer = ( OneToMult_8BitChars oe.exp )"));
+    EXPECT_EQ(create(english), "");
+    stored_.resize(system_->storedSize());
+    FynPackedBuffer out(stored_);
+    EXPECT_EQ(system_->storeOn(out), nullptr);
+    EXPECT_EQ(out.left(), 0U);
+    firstRecord_ = system_->protocolInfo().storedSize() + 4 + 7 + 4 + 0 + 4 + 6;
+  }
+  // What is wrong; empty when the system came back.
+  std::string restore(std::vector<unsigned char>& bytes) {
+    FynPackedBuffer in(bytes);
+    const auto restored = FynDescribe<FynLanguageSystemFrame>().makeInstance();
+    VykMsg* message = restored->restoreFrom({}, in);
+    system_ = VykPointer<FynLanguageSystem>(dynamic_cast<FynLanguageSystem*>(restored.get()));
+    return message ? VykResultMessage(message, "", "|", "").c_str() : "";
+  }
+
+  std::vector<unsigned char> stored_;
+  std::size_t firstRecord_;  // that of the string operations
+};
+
+TEST_F(StoredLanguageSystemTest, SaysWhatIsWrongWithARecord) {
+  const std::string missing = "Missing a language system component \"StringOperations\" for the database.|";
+  const auto stringOps = static_cast<std::uint32_t>(system_->stringOps().storedSize());
+  const std::string size = std::to_string(stringOps);
+  const struct {
+    std::uint32_t size;
+    std::string message;
+  } cases[] = {
+      {stringOps, ""},
+      {0xFFFFFFFF, missing + "Impossible size for a language system component: -1."},
+      {0, missing + "Required language system component was not stored to database."},
+      {0x7FFFFFFF, missing + "Input buffer is empty.  Cannot complete input."},
+      {stringOps - 2, missing +
+                          "Component \"Standard FYN 8-Bit String Operations\" used too much data.  Read " +
+                          size + " bytes.  Should have read " + std::to_string(stringOps - 2) + "."},
+      {stringOps + 2, missing +
+                          "Component \"Standard FYN 8-Bit String Operations\" used too little data.  Read " +
+                          size + " bytes.  Should have read " + std::to_string(stringOps + 2) + "."},
+  };
+  for (const auto& c : cases) {
+    FynPackedBuffer record(stored_);
+    record.seek(firstRecord_);
+    qoPackPutU32(record, c.size);
+    EXPECT_EQ(restore(stored_), c.message);
+  }
+  stored_.resize(firstRecord_);
+  EXPECT_EQ(restore(stored_), "Input buffer is empty.  Cannot complete input.");
+}
+
+// What comes back from a damaged file is a message, or a system that can be used.
+TEST_F(StoredLanguageSystemTest, WithstandsDamage) {
+  std::mt19937 random(1);
+  int usable = 0;
+  for (int trial = 0; trial < 1000; ++trial) {
+    std::vector<unsigned char> damaged = stored_;
+    if (trial % 10 == 0) damaged.resize(random() % stored_.size());
+    for (auto flips = 1 + random() % 3; flips > 0 && !damaged.empty(); --flips) {
+      damaged[random() % damaged.size()] ^= static_cast<unsigned char>(1 << random() % 8);
+    }
+    if (!restore(damaged).empty()) continue;
+    ++usable;
+    FynTokenList tokens(3);
+    scan("The cat's, and 12 dogs", tokens, FynLanguageSystem::stemWords);
+    VykString text("Text");
+    EXPECT_EQ(system_->canonize(text), nullptr);
+  }
+  EXPECT_GT(usable, 0);
 }
 
 }  // namespace

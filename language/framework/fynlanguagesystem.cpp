@@ -3,9 +3,10 @@
 #include "platform/vykerrorprocessor.h"
 
 VykMsg* FynLanguageSystem::canonize(VykString& text) {
-  FynTextBuffer buffer(text.data(), static_cast<std::int32_t>(text.length()), 0x7fffffff);
+  FynTextBuffer buffer;
+  if (VykMsg* message = buffer.assign(text.view())) return message;
   if (VykMsg* message = canonize(buffer)) return message;
-  text = VykString(buffer.data(), static_cast<std::size_t>(buffer.length()));
+  text = VykString(buffer.view());
   return nullptr;
 }
 
