@@ -101,6 +101,7 @@ VykMsg* FynPageManager::create() {
   }
   if (!cause) cause = writeFileHeader(header_);
   if (!cause) cause = file_->flush();
+  syncedTime_ = now;
   return cause ? VykError(cause, ISS_PGMNGR_SAVE_HEADER_FAILURE, name_) : nullptr;
 }
 

@@ -186,6 +186,7 @@ class FYN_EXPORT FynPageManager : public FynRoot {
 
   FynMode transactionMode_ = fynNoMode;
   bool keyPageMoved_ = false;            // to a page of this transaction
+  std::uint32_t syncedTime_ = 0;         // the save time of a state that is known to be on the disk
   VykFileOffset logicalEnd_;             // of the last page
   VykFileOffset physicalLength_;         // of the file
   std::vector<FynFreePageTable> free_;   // one for each page set: pages that this transaction may use

@@ -10,6 +10,9 @@
 //                state in the shadow page := committed                       wait
 //   commit       file header: interop header page := shadow page             wait
 //
+// When the last commit was another writer's, the start waits once more at its beginning: that writer may have
+// been killed before its commit was on the disk, and the pages that it gave up are not free until then.
+//
 // The state is one byte that changes, so the shadow page is never half ready. A file whose header names a
 // shadow page without a living writer was left by a crash: the state says whether the transaction may be
 // rolled forward.
@@ -73,6 +76,10 @@ VykMsg* FynPageManager::startWrite() {
 }
 
 VykMsg* FynPageManager::startShadow() {
+  if (interop_.saveTime != syncedTime_) {
+    if (VykMsg* cause = file_->flush()) return cause;
+    syncedTime_ = interop_.saveTime;
+  }
   FynPageManagerHeader header = header_;
   if (VykMsg* cause = allocate(header_.interopLength, header.shadowPage)) {
     return VykError(cause, ISS_PGMNGR_PAGE_ALLOC_FAILURE, header_.interopLength, name_);
@@ -130,6 +137,7 @@ VykMsg* FynPageManager::promoteShadow(const FynPageManagerHeader& header, std::u
   next.lastCommitTime = saveTime;
   if (VykMsg* cause = writeFileHeader(next)) return cause;
   if (VykMsg* cause = file_->flush()) return cause;
+  syncedTime_ = saveTime;
   header_ = next;
   return nullptr;
 }
@@ -204,7 +212,9 @@ VykMsg* FynPageManager::recover() {
   if (fileState(header, shadow) != qoTransReadyCommitExist) {
     cause = VykError(ISS_PGMNGR_GET_TRANSSTATE_FAILURE, name_);
   } else {
-    cause = promoteShadow(header, shadow.saveTime);
+    // The writer may have been killed before its mark was on the disk.
+    cause = file_->flush();
+    if (!cause) cause = promoteShadow(header, shadow.saveTime);
     if (!cause) cause = refreshHeaders();
     if (cause) cause = VykError(cause, ISS_PGMNGR_RECOVER_FAILURE, name_);
   }

@@ -147,6 +147,50 @@ TEST(PageTransactions, AreNotReadyWithHalfAHeader) {
   }
 }
 
+// One process is killed, another one brings the file in order and goes on, and then the power goes. What the
+// first one wrote last may not have been on the disk yet.
+TEST(PageTransactions, SurviveAPowerCutAfterAKilledWriter) {
+  for (const FynPageManagerLayout& layout : layouts) {
+    FilledPages pages(layout.pageSets.back());
+    SimulatedDisk killed;
+    std::vector<std::string> texts;
+    {
+      FynPageManager file(crashFile, layout, 16);
+      for (int step = 0; step < 6; ++step) {
+        killed.settle();
+        ASSERT_EQ(pages.transaction(file, step), nullptr);
+        texts.push_back(pages.check(file, killed));
+      }
+    }
+    const auto open = [] {
+      auto file = std::make_unique<FynPageManager>(crashFile, fynWrite, 16);
+      if (file->ctError()) return file;
+      EXPECT_EQ(file->transState() == qoTransReadyCommitExist ? file->recover() : file->restore(), nullptr);
+      return file;
+    };
+    for (std::size_t n = 0; n <= killed.operations(); ++n) {
+      SimulatedDisk disk;
+      disk.continueAfter(killed, n);
+      {
+        const auto file = open();
+        ASSERT_EQ(pages.transaction(*file, 6), nullptr);
+        texts.push_back(pages.check(*file, disk));
+      }
+      for (std::size_t m = n; m <= std::min(n + 8, disk.operations()); ++m) {
+        for (unsigned seed = 0; seed < 50; ++seed) {
+          SCOPED_TRACE("killed after " + std::to_string(n) + ", power cut after " + std::to_string(m) + "/" +
+                       std::to_string(seed));
+          SimulatedDisk cut;
+          cut.replaceFiles(disk.after(m, SimulatedDisk::Cut::powerInPart, seed));
+          const auto file = open();
+          ASSERT_EQ(file->ctError(), nullptr);
+          ASSERT_TRUE(std::ranges::count(texts, pages.check(*file, cut)));
+        }
+      }
+    }
+  }
+}
+
 TEST(PageTransactions, SurviveAFullDisk) {
   for (const FynPageManagerLayout& layout : layouts) {
     FilledPages pages(layout.pageSets.back());

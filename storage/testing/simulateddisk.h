@@ -54,6 +54,15 @@ class SimulatedDisk : public VykFileSystem {
     settle();
   }
 
+  // What another disk held when a process was killed after `count` operations. What was not synced by then
+  // still is not.
+  void continueAfter(const SimulatedDisk& other, std::size_t count) {
+    replaceFiles(other.after(count, Cut::process));
+    settled_ = other.settled_;
+    operations_.assign(other.operations_.begin(),
+                       other.operations_.begin() + static_cast<std::ptrdiff_t>(count));
+  }
+
   // What is on the disk when the world stops after `count` operations.
   Files after(std::size_t count, Cut cut, unsigned seed = 0) const {
     Files result = settled_;
