@@ -106,7 +106,8 @@ VykMsg* FynPageManager::prepareCommit() {
   if (VykMsg* cause = pool_.flush(*file_)) return cause;
 
   // Other processes notice a commit by its time, so no two have the same.
-  interop_.saveTime = std::max(static_cast<std::uint32_t>(std::time(nullptr)), interop_.saveTime + 1);
+  interop_.saveTime = std::max(
+      {static_cast<std::uint32_t>(std::time(nullptr)), interop_.saveTime + 1, header_.lastCommitTime + 1});
   interop_.committedLength = logicalEnd_;
   VykMsg* cause = writeInteropHeader(header_.shadowPage, FynInteropState::running);
   if (!cause) cause = file_->flush();
@@ -124,6 +125,8 @@ VykMsg* FynPageManager::commit() {
   // The room that the last growth left. Once the header is written the next writer may already use it.
   static_cast<void>(cutFile(logicalEnd_));
   if (VykMsg* cause = promoteShadow(header_, interop_.saveTime)) {
+    // Others may have seen it all the same: what `abort` goes back to must look like another commit.
+    header_.lastCommitTime = interop_.saveTime + 1;
     return VykError(cause, ISS_PGMNGR_SAVE_SHADOW_HEADER, name_);
   }
   endTransaction();

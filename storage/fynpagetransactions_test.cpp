@@ -191,6 +191,38 @@ TEST(PageTransactions, SurviveAPowerCutAfterAKilledWriter) {
   }
 }
 
+// A commit that fails at its last step may have been seen. It must not be taken for the next one.
+TEST(PageTransactions, AreNotMistakenForOneThatFailed) {
+  SimulatedDisk disk;
+  FynPageManager file(crashFile, {.pageSets = {512, 4096}, .alignment = 4096}, 0);
+  FynPageManager reader(crashFile, fynRead, 0);
+  const auto read = [&] {
+    char found = 0;
+    std::uint32_t length = 1;
+    EXPECT_EQ(reader.start(fynRead), qoTransSuccess);
+    EXPECT_EQ(reader.getKey("key", &found, length), nullptr);
+    EXPECT_EQ(reader.commit(), nullptr);
+    return found;
+  };
+  const auto change = [&](char content) {
+    ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(file.setKey("key", &content, 1), nullptr);
+    ASSERT_EQ(file.readyCommit(), nullptr);
+  };
+  change('a');
+  disk.failFrom(disk.operations() + 1, 1);  // the sync after the header
+  ASSERT_NE(file.commit(), nullptr);
+  EXPECT_EQ(read(), 'a');
+  std::uint32_t seen = 0;
+  EXPECT_TRUE(reader.headerChanged(seen));
+  ASSERT_EQ(file.abort(), nullptr);
+  EXPECT_TRUE(reader.headerChanged(seen));
+  change('b');
+  ASSERT_EQ(file.commit(), nullptr);
+  EXPECT_TRUE(reader.headerChanged(seen));
+  EXPECT_EQ(read(), 'b');
+}
+
 TEST(PageTransactions, SurviveAFullDisk) {
   for (const FynPageManagerLayout& layout : layouts) {
     FilledPages pages(layout.pageSets.back());
