@@ -93,8 +93,14 @@ VykMsg* FynPageManager::startShadow() {
 VykMsg* FynPageManager::readyCommit() {
   if (transactionMode_ != fynWrite || interop_.state == FynInteropState::ready) return nullptr;
   if (VykMsg* cause = checkWritable()) return cause;
-  VykMsg* cause = prepareCommit();
-  // After a failure the lists of free pages are half joined: there is no second try.
+  // After a failure, or when memory runs out, the lists of free pages are half joined: there is no second try.
+  VykMsg* cause = nullptr;
+  try {
+    cause = prepareCommit();
+  } catch (...) {
+    interop_.state = FynInteropState::committed;
+    throw;
+  }
   interop_.state = cause ? FynInteropState::committed : FynInteropState::ready;
   return cause;
 }

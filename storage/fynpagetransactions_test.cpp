@@ -223,6 +223,31 @@ TEST(PageTransactions, AreNotMistakenForOneThatFailed) {
   EXPECT_EQ(read(), 'b');
 }
 
+// The lists of free pages would be joined twice, and pages given to two users.
+TEST(PageTransactions, CannotBeReadiedAgainWhenMemoryRanOut) {
+  FilledPages pages(layouts[1].pageSets.back());
+  SimulatedDisk disk;
+  FynPageManager file(crashFile, layouts[1], 16);
+  for (int step = 0; step < 5; ++step) ASSERT_EQ(pages.transaction(file, step), nullptr);
+  const std::string before = pages.check(file, disk);
+  for (std::size_t n = 0;; ++n) {
+    ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(pages.change(file, 5), nullptr);
+    const std::size_t begun = disk.operations();
+    disk.exhaustMemoryAt(begun + n);
+    try {
+      ASSERT_EQ(file.readyCommit(), nullptr);
+      EXPECT_EQ(n, disk.operations() - begun);
+      break;
+    } catch (const std::bad_alloc&) {
+      disk.exhaustMemoryAt(0);
+      ASSERT_NE(file.readyCommit(), nullptr);
+      ASSERT_EQ(file.abort(), nullptr);
+      ASSERT_EQ(pages.check(file, disk), before);
+    }
+  }
+}
+
 TEST(PageTransactions, SurviveAFullDisk) {
   for (const FynPageManagerLayout& layout : layouts) {
     FilledPages pages(layout.pageSets.back());

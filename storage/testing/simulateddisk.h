@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <new>
 #include <random>
 #include <string>
 #include <utility>
@@ -93,6 +94,8 @@ class SimulatedDisk : public VykFileSystem {
     failures_ = count;
   }
   bool hasFailed() const { return failed_; }
+  // Memory runs out in the nth operation.
+  void exhaustMemoryAt(std::size_t n) { exhausted_ = n; }
 
   VykMsg* create(const VykString& name, Access, std::unique_ptr<VykAbsBinaryFile>& opened) override {
     if (!exists(name)) return VykError(VYK_FAILED_FILE_CREATE, name);
@@ -206,6 +209,7 @@ class SimulatedDisk : public VykFileSystem {
   }
   bool record(Operation operation) {
     const std::size_t n = operations_.size();
+    if (n == exhausted_) throw std::bad_alloc();
     operations_.push_back(std::move(operation));
     const bool fails = n >= firstFailure_ && n - firstFailure_ < failures_;
     if (fails) operations_.back().kind = Operation::failed;
@@ -251,5 +255,6 @@ class SimulatedDisk : public VykFileSystem {
   std::vector<Operation> operations_;
   std::size_t firstFailure_ = 0;
   std::size_t failures_ = 0;
+  std::size_t exhausted_ = std::size_t(-1);
   bool failed_ = false;
 };
