@@ -110,7 +110,8 @@ const std::string& englishText() {
   return text;
 }
 
-void scanEnglish(benchmark::State& state, unsigned flags) {
+template <unsigned flags>
+void scanEnglish(benchmark::State& state) {
   const VykPointer<FynLanguageSystem> english = makeShippedLanguage("english");
   const std::string_view text = englishText();
   FynTextBuffer piece(pieceSize);
@@ -131,22 +132,28 @@ void scanEnglish(benchmark::State& state, unsigned flags) {
   state.counters["words"] = static_cast<double>(words);
 }
 
-// With stop words marked, and as the index takes them: without stop words, and stemmed.
-void ScanEnglishWords(benchmark::State& state) {
-  scanEnglish(state, FynLanguageSystem::keepStopWords);
+// What any scan must do at least: look at each byte, and count the words.
+void countWords(benchmark::State& state) {
+  const std::string_view text = englishText();
+  for (auto _ : state) {
+    std::size_t words = 0;
+    bool inWord = false;
+    for (const char c : text) {
+      const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+      words += isLetter && !inWord;
+      inWord = isLetter;
+    }
+    benchmark::DoNotOptimize(words);
+  }
+  state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(text.size()));
 }
-void ScanEnglishStems(benchmark::State& state) {
-  scanEnglish(state, FynLanguageSystem::keepStopWords | FynLanguageSystem::stemWords);
-}
-void ScanEnglishContent(benchmark::State& state) {
-  scanEnglish(state, 0);
-}
-void ScanEnglishTerms(benchmark::State& state) {
-  scanEnglish(state, FynLanguageSystem::stemWords);
-}
-BENCHMARK(ScanEnglishWords)->Unit(benchmark::kMillisecond);
-BENCHMARK(ScanEnglishStems)->Unit(benchmark::kMillisecond);
-BENCHMARK(ScanEnglishContent)->Unit(benchmark::kMillisecond);
-BENCHMARK(ScanEnglishTerms)->Unit(benchmark::kMillisecond);
+
+constexpr unsigned marked = FynLanguageSystem::keepStopWords, stemmed = FynLanguageSystem::stemWords;
+BENCHMARK(scanEnglish<marked>)->Name("Language/words, stop words marked")->Unit(benchmark::kMillisecond);
+BENCHMARK(scanEnglish<marked | stemmed>)
+    ->Name("Language/stems, stop words marked")
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(scanEnglish<stemmed>)->Name("Language/stems without stop words")->Unit(benchmark::kMillisecond);
+BENCHMARK(countWords)->Name("Language/only counting words")->Unit(benchmark::kMillisecond);
 
 }  // namespace

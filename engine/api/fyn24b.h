@@ -26,7 +26,7 @@ typedef struct sTokenList sTokenList;
  * Messages. The type says who hears one, the rest what it says:
  *
  *   1 information, 2 warning, 3 and 4 severe, 5 internal    a printf format and its arguments
- *   6 internal                                              the number of a text in err_msgs.fyn
+ *   6 internal                                              the number of a text in err_msgs.fyn, arguments
  */
 void sMessage(int type, ...);
 

@@ -1,6 +1,5 @@
 // The word functions of the C API.
 #include <algorithm>
-#include <cstring>
 #include <string>
 #include <string_view>
 
