@@ -33,7 +33,8 @@ struct FynSchemaStoredForm {
 std::size_t FynSchemaStoredForm::bodySize(const Elt& element) {
   if (element.isNumber()) return 4;
   if (element.isAtom()) return 4 + element.length();
-  std::size_t size = element.isAssoc() ? 0 : 4;
+  if (element.isAssoc()) return element.key().interopSize() + element.value().interopSize();
+  std::size_t size = 4;
   for (const Elt& item : FynSchemaEltIterator(element)) size += item.interopSize();
   return size;
 }
