@@ -30,23 +30,23 @@ VykMsg* FynTextLines::read(const VykString& fileName) {
   return nullptr;
 }
 
-bool FynTextLines::next(std::string_view& line, bool& ended) {
-  if (atEnd()) return false;
+bool FynTextLines::next(std::string_view& line) {
   const std::string_view rest = std::string_view(text_).substr(position_);
-  const std::size_t length = std::min(rest.find_first_of("\r\n"), rest.size());
-  line = rest.substr(0, length);
-  ended = length < rest.size();
-  position_ += length + (ended ? 1 : 0) + (rest.substr(length).starts_with("\r\n") ? 1 : 0);
+  if (rest.empty()) return false;
+  line = rest.substr(0, rest.find_first_of("\r\n"));
+  const std::string_view end = rest.substr(line.size());
+  position_ += line.size() + (end.starts_with("\r\n") ? 2 : end.empty() ? 0 : 1);
   return true;
 }
 
-std::string_view FynDefFile::bare(std::string_view line) const {
+void FynDefFile::append(std::string& text, std::string_view line) const {
   for (std::size_t at = line.find(comment_); comment_ && at != line.npos; at = line.find(comment_, at + 1)) {
     if (at > 0 && line[at - 1] == '\\') continue;
     line = line.substr(0, at);
     break;
   }
-  return line.substr(0, line.find_last_not_of(blanks) + 1);
+  text += line;
+  text.resize(text.find_last_not_of(blanks) + 1);
 }
 
 bool FynDefFile::takeContinuation(std::string& text) const {
@@ -58,11 +58,10 @@ bool FynDefFile::takeContinuation(std::string& text) const {
 
 bool FynDefFile::readLogicalLine(std::string& line, int& lines) {
   line.clear();
-  bool hasContent = false, ended = false;
-  for (std::string_view physical; lines_.next(physical, ended);) {
+  bool hasContent = false;
+  for (std::string_view physical; lines_.next(physical);) {
     ++lines;
-    const std::string_view text = bare(physical);
-    line += hasContent ? text : stripLeft(text);
+    append(line, hasContent ? physical : stripLeft(physical));
     if (line.empty()) continue;
     hasContent = true;
     if (!takeContinuation(line)) return true;
@@ -72,9 +71,8 @@ bool FynDefFile::readLogicalLine(std::string& line, int& lines) {
 
 std::string FynDefFile::readAll() {
   std::string all;
-  bool ended = false;
-  for (std::string_view physical; lines_.next(physical, ended);) {
-    all += bare(physical);
+  for (std::string_view physical; lines_.next(physical);) {
+    append(all, physical);
     takeContinuation(all);
   }
   return all;

@@ -16,9 +16,8 @@ class FYN_EXPORT FynTextLines {
  public:
   // Reads the whole file; it must be a regular one.
   VykMsg* read(const VykString& fileName);
-  bool atEnd() const { return position_ >= text_.size(); }
-  // The next line without its end; false when there is none. `ended` tells whether it had an end.
-  bool next(std::string_view& line, bool& ended);
+  // The next line without its end; false when there is none.
+  bool next(std::string_view& line);
 
  private:
   std::string text_;
@@ -38,8 +37,8 @@ class FYN_EXPORT FynDefFile {
   std::string readAll();
 
  private:
-  // The physical line without comment and trailing blanks.
-  std::string_view bare(std::string_view line) const;
+  // Adds a physical line without its comment. No blanks stay at the end of the text.
+  void append(std::string& text, std::string_view line) const;
   // Takes a continuation character off the end of the text.
   bool takeContinuation(std::string& text) const;
 

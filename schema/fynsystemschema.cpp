@@ -129,7 +129,7 @@ VykMsg* FynSystemSchema::readFile() {
   FynTextLines file;
   if (VykMsg* cause = file.read(path)) return VykError(cause, SCHEMA_SYSSCHEMA_FILEOPEN_FAILED, path);
   std::string_view line;
-  for (bool ended = false; file.next(line, ended);) {
+  while (file.next(line)) {
     if (lines_.size() == mostLines) return VykError(SCHEMA_SYSSCHEMA_STRINGID_INVALID, mostLines);
     line.remove_prefix(std::min(line.find_first_not_of("0123456789"), line.size()));
     line.remove_prefix(std::min(line.find_first_not_of(" \t\n\v\f\r"), line.size()));

@@ -102,6 +102,32 @@ TEST_F(FynSystemSchemaTest, LayersFallBackAndHandOnWhatIsPersistent) {
   EXPECT_TRUE(environment->isIndexStemming()) << "the layer above shows again";
 }
 
+TEST(FynDefFile, JoinsAndStripsLines) {
+  const struct {
+    std::string_view text, lines, all;
+  } cases[] = {
+      {"a\n\n# note\rb", "1:a 4:b ", "ab"},
+      {" x = 1 # comment\r\nx = a\\#b\n", "1:x = 1 2:x = a\\#b ", " x = 1x = a\\#b"},
+      {"key = a, \\\n b\n", "2:key = a,  b ", "key = a,  b"},
+      {"a \\\n# note\nb\n", "2:a 3:b ", "ab"},
+      {"a # \\\nb \\", "1:a 2:b  ", "ab "},
+      {{"\0a\0b\n", 5}, "1:a b ", " a b"},
+  };
+  const TemporaryDirectory directory;
+  for (const auto& c : cases) {
+    FynDefFile byLine(VykString(directory.write("file", std::string(c.text))));
+    FynDefFile whole(byLine.name());
+    ASSERT_EQ(byLine.open(), nullptr);
+    ASSERT_EQ(whole.open(), nullptr);
+    std::string lines, line;
+    for (int number = 0; byLine.readLogicalLine(line, number);) {
+      lines += std::to_string(number) + ":" + line + " ";
+    }
+    EXPECT_EQ(lines, c.lines) << c.text;
+    EXPECT_EQ(whole.readAll(), c.all) << c.text;
+  }
+}
+
 // The file that the library is installed with: every line stands where it says, and every setting is taken.
 TEST(DefaultsFile, HoldsEveryLineThatTheEngineReads) {
   const VykPointer<FynSystemSchema> schema(new FynSystemSchema(FYN_RESOURCES, "defaults.fyn"));
@@ -113,7 +139,7 @@ TEST(DefaultsFile, HoldsEveryLineThatTheEngineReads) {
   ASSERT_EQ(file.read(FYN_RESOURCES "/defaults.fyn"), nullptr);
   int number = 0;
   std::string_view line;
-  for (bool ended = false; file.next(line, ended); ++number) {
+  for (; file.next(line); ++number) {
     char start[8];
     std::snprintf(start, sizeof start, "%03d", number);
     EXPECT_TRUE(line == start || line.starts_with(std::string(start) + " ")) << line;

@@ -59,7 +59,7 @@ VykMsg* FynStopWordStd8Bit::bind(FynLanguageSystem& system) {
   words_ = qoStrHashCreate(1);
   VykMsg* message = nullptr;
   std::string_view line;
-  for (bool ended = false; !message && file.next(line, ended);) {
+  while (!message && file.next(line)) {
     VykString word(line);
     message = system.canonize(word);
     if (!message) message = insert(word);
