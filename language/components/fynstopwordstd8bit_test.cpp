@@ -65,6 +65,7 @@ TEST_F(StopWordsTest, AreStoredInCanonicalFormWithTheirRepetitions) {
   }
 }
 
+// Words of up to sixteen bytes are compared as two numbers, longer ones as bytes.
 TEST_F(StopWordsTest, AreToldApartWhateverTheirLength) {
   std::string file;
   for (const std::size_t length : {1, 7, 8, 9, 15, 16, 17, 31, 32, 33, 255}) {
@@ -75,8 +76,10 @@ TEST_F(StopWordsTest, AreToldApartWhateverTheirLength) {
     const std::string word = std::string(length - 1, 'A') + "B";
     EXPECT_EQ(contains(*words_, word), file.find("\n" + word + "\n") != file.npos || length == 1) << length;
     EXPECT_FALSE(contains(*words_, std::string(length, 'A'))) << length;
+    EXPECT_FALSE(contains(*words_, "B" + word)) << length;
+    EXPECT_FALSE(contains(*words_, word + '\0')) << length;
   }
-  EXPECT_FALSE(contains(*words_, ""));
+  for (const std::size_t length : {0, 8, 20}) EXPECT_FALSE(contains(*words_, std::string(length, '\xFF')));
   EXPECT_EQ(VykResultCode(load(std::string(256, 'A'))), LSS_STOPWORD_CANONIZE_ERROR);
 }
 
