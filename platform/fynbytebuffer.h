@@ -13,7 +13,7 @@
 #include "platform/fynallocator.h"
 #include "platform/vykstring.h"
 
-class FYN_EXPORT FynByteBuffer {
+class FynByteBuffer {
  public:
   // Room for `capacity` bytes, but at least 1024, all of them `fill`; the length is 0.
   explicit FynByteBuffer(std::size_t capacity = 0, unsigned char fill = 0);

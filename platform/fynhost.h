@@ -1,8 +1,8 @@
 // FynHost: what the lower folders ask of the higher ones.
 //
-// Texts and numbers of the defaults file, the directories of the running library and the 8-bit case map belong to
-// parts of the engine that stand above this one. They put their answers here at start-up. Until then the answers
-// below hold, and every part works with them.
+// Texts and numbers of the defaults file, the directories of the running library and the 8-bit case map
+// belong to parts of the engine that stand above this one. They put their answers here at start-up. Until
+// then the answers below hold, and every part works with them.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@
 class FynObject;
 struct FynLinkedListCore;
 
-class FYN_EXPORT FynHost {
+class FynHost {
  public:
   virtual ~FynHost() = default;
 
@@ -34,4 +34,6 @@ class FYN_EXPORT FynHost {
   static void install(const FynHost* host);
 };
 
-inline VykString FynSystemString(int line) { return FynHost::current().systemString(line); }
+inline VykString FynSystemString(int line) {
+  return FynHost::current().systemString(line);
+}

@@ -8,7 +8,7 @@
 #include "platform/export.h"
 #include "platform/vyktextfile.h"
 
-class FYN_EXPORT FynTextFileCache {
+class FynTextFileCache {
  public:
   // More idle files than the limit are closed, all together.
   explicit FynTextFileCache(std::size_t idleLimit) : idleLimit_(idleLimit) {}

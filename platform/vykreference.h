@@ -61,4 +61,4 @@ class VykPointer {
 };
 
 // The guard of the process-wide lock. The engine runs one call at a time, so it takes none.
-class FYN_EXPORT VykThreadGlobalLock {};
+class VykThreadGlobalLock {};

@@ -13,7 +13,7 @@
 #include "platform/export.h"
 #include "platform/w32file.h"
 
-class FYN_EXPORT VykSegBinaryFile {
+class VykSegBinaryFile {
  public:
   // A write is never split: one that is larger than a segment gets a segment of its own.
   explicit VykSegBinaryFile(std::uint64_t segmentSize) : segmentSize_(segmentSize) {}

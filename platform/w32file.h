@@ -51,7 +51,7 @@ class FYN_EXPORT VykAbsBinaryFile {
   VykMsg* write(const VykFileOffset& at, const void* buffer, std::size_t count);
 };
 
-class FYN_EXPORT VykFileSystem {
+class VykFileSystem {
  public:
   // The rights of a new file: what the user's umask gives, or the user alone.
   enum class Access { shared, userOnly };

@@ -3,9 +3,7 @@
 // letter.
 #pragma once
 
-#include "platform/export.h"
-
-class FYN_EXPORT FynCharMap {
+class FynCharMap {
  public:
   static bool isLetter(unsigned char byte) { return folds_[byte] != 0; }
   // The upper-case form of an ASCII letter or of a letter of the map; every other byte stands for itself.
@@ -20,4 +18,4 @@ class FYN_EXPORT FynCharMap {
 };
 
 // Sets the map from the system schema; 0 when the defaults file has none. Calls add up.
-FYN_EXPORT int FynInitCharMap();
+int FynInitCharMap();

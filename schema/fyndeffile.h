@@ -7,12 +7,11 @@
 #include <string>
 #include <string_view>
 
-#include "platform/export.h"
 #include "platform/vykerror.h"
 #include "platform/vykstring.h"
 
 // A text cut into physical lines: LF, CR or CR LF ends one. Zero bytes read as blanks.
-class FYN_EXPORT FynTextLines {
+class FynTextLines {
  public:
   // Reads the whole file; it must be a regular one.
   VykMsg* read(const VykString& fileName);
@@ -24,7 +23,7 @@ class FYN_EXPORT FynTextLines {
   std::size_t position_ = 0;
 };
 
-class FYN_EXPORT FynDefFile {
+class FynDefFile {
  public:
   explicit FynDefFile(const VykString& name, char comment = '#', char continuation = '\\')
       : name_(name), comment_(comment), continuation_(continuation) {}

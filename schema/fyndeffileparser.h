@@ -10,11 +10,10 @@
 #include <cstdint>
 #include <string_view>
 
-#include "platform/export.h"
 #include "platform/vykerror.h"
 #include "schema/fynschemaelt.h"
 
-class FYN_EXPORT FynDefFileParser {
+class FynDefFileParser {
  public:
   // The text behind the "=" and the number of its line.
   struct Value {

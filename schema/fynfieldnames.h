@@ -9,16 +9,16 @@
 #include "schema/fynschemadb.h"
 
 // Whether `given` is the name of the field or a beginning of it.
-FYN_EXPORT bool FynFieldNameMatches(std::string_view fieldName, std::string_view given);
+bool FynFieldNameMatches(std::string_view fieldName, std::string_view given);
 
 // The number of the field, from 1; -2 when there is none.
-FYN_EXPORT std::int32_t FynFieldIndex(const FynSchema_Db& schema, std::string_view name);
+std::int32_t FynFieldIndex(const FynSchema_Db& schema, std::string_view name);
 
 // Turns names separated by blanks and commas into field numbers, as many as there is room for, and says how
 // many names were found. An unknown name is reported and left out.
-FYN_EXPORT std::int32_t FynParseFieldList(const FynSchema_Db& schema, std::string_view text,
-                                          std::span<std::int32_t> numbers);
+std::int32_t FynParseFieldList(const FynSchema_Db& schema, std::string_view text,
+                               std::span<std::int32_t> numbers);
 
 // Writes '1' for each searchable field, else '0', at the place of its number; place 0 is always '1'. False,
 // with nothing written, when there are no fields or no room.
-FYN_EXPORT bool FynFieldBitmap(const FynSchema_Db& schema, std::span<char> bits);
+bool FynFieldBitmap(const FynSchema_Db& schema, std::span<char> bits);

@@ -15,11 +15,11 @@
 #include "schema/fynschemaelt.h"
 
 // Settings are named by the text of a catalog message, so a key is known by its code.
-FYN_EXPORT VykString FynSchemaKeyName(std::int32_t code);
+VykString FynSchemaKeyName(std::int32_t code);
 // The same as an element, made once: a look-up with it hashes nothing anew.
-FYN_EXPORT const FynSchemaElt& FynSchemaKey(std::int32_t code);
+const FynSchemaElt& FynSchemaKey(std::int32_t code);
 
-class FYN_EXPORT FynSchema : public VykReference {
+class FynSchema : public VykReference {
  public:
   explicit FynSchema(FynSchema* parent);
 
@@ -55,7 +55,7 @@ class FYN_EXPORT FynSchema : public VykReference {
 };
 
 // The settings of one client, over the system schema.
-class FYN_EXPORT FynEnvironmentSchema : public FynSchema {
+class FynEnvironmentSchema : public FynSchema {
  public:
   explicit FynEnvironmentSchema(FynSchema* parent) : FynSchema(parent) {}
 

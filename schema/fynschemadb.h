@@ -33,7 +33,7 @@ class FynNameCanonizer {
   ~FynNameCanonizer() = default;
 };
 
-class FYN_EXPORT FynSchema_Db : public FynSchema {
+class FynSchema_Db : public FynSchema {
  public:
   static constexpr std::size_t mostFields = 255;
 

@@ -17,14 +17,13 @@
 #include <initializer_list>
 #include <string_view>
 
-#include "platform/export.h"
 #include "platform/fynpackedbuffer.h"
 #include "platform/vykerror.h"
 #include "platform/vykstring.h"
 
 class FynTextBuffer;
 
-class FYN_EXPORT FynSchemaElt {
+class FynSchemaElt {
  public:
   // As stored. A property list occurs only as the properties of an element.
   enum Kind : std::uint32_t {

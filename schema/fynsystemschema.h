@@ -12,7 +12,7 @@
 #include "platform/fynhost.h"
 #include "schema/fynschema.h"
 
-class FYN_EXPORT FynSystemSchema : public FynSchema {
+class FynSystemSchema : public FynSchema {
  public:
   FynSystemSchema(const VykString& searchPath, const VykString& fileName);
 
@@ -39,10 +39,10 @@ class FYN_EXPORT FynSystemSchema : public FynSchema {
 };
 
 // The one system schema of the process, or null.
-FYN_EXPORT FynSystemSchema* FynGetSystemSchema();
+FynSystemSchema* FynGetSystemSchema();
 
 // What the platform layer asks of the configuration. The engine adds the directories.
-class FYN_EXPORT FynSchemaHost : public FynHost {
+class FynSchemaHost : public FynHost {
  public:
   VykString systemString(int line) const override;
   std::int32_t systemNumber(std::int32_t keyCode, std::int32_t missing) const override;

@@ -11,7 +11,6 @@
 #include <memory>
 #include <vector>
 
-#include "platform/export.h"
 #include "platform/fynobject.h"
 
 // Numbers outside the run are the caller's fault. Operands of `orWith` and `andWith` have the same size and
@@ -46,7 +45,7 @@ class FynBitString : public FynObject {
   std::vector<unsigned char> bytes_;
 };
 
-class FYN_EXPORT FynVirtualBitStrings : public FynObject {
+class FynVirtualBitStrings : public FynObject {
  public:
   static constexpr const char* CLASSNAME = "FynVirtualBitStrings";
 

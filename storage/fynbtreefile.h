@@ -21,12 +21,11 @@
 #include <cstdint>
 #include <string_view>
 
-#include "platform/export.h"
 #include "storage/fynbtreenodes.h"
 #include "storage/fynpagemanager.h"
 #include "storage/fynroot.h"
 
-class FYN_EXPORT FynBTreeFile : public FynRoot {
+class FynBTreeFile : public FynRoot {
  public:
   // Space figures of the root, the nodes and the leaves.
   using Space = std::array<FynBTreeSpace, 3>;

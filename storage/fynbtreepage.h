@@ -23,7 +23,6 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/export.h"
 #include "platform/vykerror.h"
 
 // What the pages of one level of a B-tree amount to.
@@ -35,7 +34,7 @@ struct FynBTreeSpace {
   std::uint32_t keyBytes = 0;
 };
 
-class FYN_EXPORT FynBTreePage {
+class FynBTreePage {
  public:
   static constexpr std::size_t maxLength = 255;  // of a key, and of a value
   static constexpr std::uint32_t maxSize = 65535;

@@ -13,13 +13,12 @@
 #include <memory>
 #include <utility>
 
-#include "platform/export.h"
 #include "platform/fynobject.h"
 #include "platform/vykstring.h"
 #include "storage/fynbitstring.h"
 #include "storage/fynpagemanager.h"
 
-class FYN_EXPORT FynCollection : public FynObject {
+class FynCollection : public FynObject {
  public:
   const char* className() const override = 0;
 
@@ -63,7 +62,7 @@ class FYN_EXPORT FynCollection : public FynObject {
   std::unique_ptr<FynVirtualBitStrings> deletedFlags_;
 };
 
-class FYN_EXPORT FynFixedRecordCollection : public FynCollection {
+class FynFixedRecordCollection : public FynCollection {
  public:
   std::uint16_t recordSize() const { return recordSize_; }
   void setRecordSize(std::uint16_t size) { recordSize_ = size; }

@@ -14,12 +14,11 @@
 #include <string>
 #include <string_view>
 
-#include "platform/export.h"
 #include "storage/fynbtreefile.h"
 #include "storage/fyncollection.h"
 #include "storage/fynordrdlistfile.h"
 
-class FYN_EXPORT FynContnrListFile : public FynCollection {
+class FynContnrListFile : public FynCollection {
  public:
   static constexpr const char* CLASSNAME = "FynContnrListFile";
 

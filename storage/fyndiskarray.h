@@ -11,11 +11,10 @@
 #include <cstdint>
 #include <memory>
 
-#include "platform/export.h"
 #include "platform/w32file.h"
 #include "storage/fyncollection.h"
 
-class FYN_EXPORT FynDiskArray : public FynFixedRecordCollection {
+class FynDiskArray : public FynFixedRecordCollection {
  public:
   static constexpr const char* CLASSNAME = "FynDiskArray";
 

@@ -11,11 +11,10 @@
 #include <map>
 #include <memory>
 
-#include "platform/export.h"
 #include "platform/vykstring.h"
 #include "platform/w32file.h"
 
-class FYN_EXPORT FynDiskCache {
+class FynDiskCache {
  public:
   // Each client calls `create` before its first array and `release` at its end. The first one makes the file,
   // which must not exist, for this user alone; for the others the name does not matter. The last one removes

@@ -23,11 +23,10 @@
 #include <memory>
 #include <utility>
 
-#include "platform/export.h"
 #include "platform/vykreference.h"
 
 // Handled through the functions below.
-struct FYN_EXPORT FynDynArray final : VykReference {
+struct FynDynArray final : VykReference {
   struct FreeMemory {
     void operator()(unsigned char* memory) const { std::free(memory); }
   };
@@ -70,12 +69,12 @@ inline constexpr std::int32_t fynDynArrayMaxCount = std::numeric_limits<std::int
 using FynDynArrayCompare = int (*)(const void*, const void*);
 
 // Null when a size is not positive, or a block would have 2 GB or more.
-FYN_EXPORT FynDynArrayPointer qoDynArrayCreate(std::int32_t elementSize, std::int32_t expected,
-                                               std::int32_t blockElements);
+FynDynArrayPointer qoDynArrayCreate(std::int32_t elementSize, std::int32_t expected,
+                                    std::int32_t blockElements);
 // Takes every element out.
-FYN_EXPORT void qoDynArrayClear(FynDynArray& array);
+void qoDynArrayClear(FynDynArray& array);
 // Moves everything out of memory, until the next access.
-FYN_EXPORT bool qoDynArrayFlush(FynDynArray& array);
+bool qoDynArrayFlush(FynDynArray& array);
 
 inline std::int32_t qoDynArrayCount(const FynDynArray& array) {
   return array.count;
@@ -85,8 +84,8 @@ inline std::int32_t qoDynArrayElementSize(const FynDynArray& array) {
 }
 
 // The ways to elements of another block.
-FYN_EXPORT void* qoDynArrayLoadElement(FynDynArray& array, std::int32_t index);
-FYN_EXPORT bool qoDynArrayMakePlace(FynDynArray& array, std::int32_t index);
+void* qoDynArrayLoadElement(FynDynArray& array, std::int32_t index);
+bool qoDynArrayMakePlace(FynDynArray& array, std::int32_t index);
 
 // Null outside the array, and when the element's block cannot be loaded.
 inline void* qoDynArrayElement(FynDynArray& array, std::int32_t index) {
@@ -117,17 +116,17 @@ inline void qoDynArrayMarkDirty(FynDynArray& array) {
 // Puts the first `limit` elements of the ascending order in their places, and the others behind them in no
 // order; 0 means all. An array of several blocks sorts no more than one element less than a block. Gives how
 // many stand in order, or -1.
-FYN_EXPORT std::int32_t qoDynArraySort(FynDynArray& array, FynDynArrayCompare compare, std::int32_t limit);
+std::int32_t qoDynArraySort(FynDynArray& array, FynDynArrayCompare compare, std::int32_t limit);
 
 // In a sorted array: the first element that equals the key, or -1.
-FYN_EXPORT std::int32_t qoDynArrayBSearch(FynDynArray& array, const void* key, FynDynArrayCompare compare);
+std::int32_t qoDynArrayBSearch(FynDynArray& array, const void* key, FynDynArrayCompare compare);
 // These two look at one element after the other, from `from` up to but not including `to`: for the first that
 // is not before the key, and for the first that equals the key or else the one in front of the first that is
 // behind it.
-FYN_EXPORT std::int32_t qoDynArrayFindFirst(FynDynArray& array, const void* key, FynDynArrayCompare compare,
-                                            std::int32_t from = 0, std::int32_t to = fynDynArrayMaxCount);
-FYN_EXPORT std::int32_t qoDynArrayFindLast(FynDynArray& array, const void* key, FynDynArrayCompare compare,
-                                           std::int32_t from = 0, std::int32_t to = fynDynArrayMaxCount);
+std::int32_t qoDynArrayFindFirst(FynDynArray& array, const void* key, FynDynArrayCompare compare,
+                                 std::int32_t from = 0, std::int32_t to = fynDynArrayMaxCount);
+std::int32_t qoDynArrayFindLast(FynDynArray& array, const void* key, FynDynArrayCompare compare,
+                                std::int32_t from = 0, std::int32_t to = fynDynArrayMaxCount);
 
 // Hands each element to `visit`, which may change it; the first false ends the walk.
 template <typename Visit>
@@ -149,8 +148,8 @@ bool qoDynArrayForEach(FynDynArray& array, Visit visit) {
 //
 // Numbers are little-endian. `qoDynArraySave` gives the bytes written; after a failure it gives 0 and has put
 // the stream back. `qoDynArrayLoad` gives null for what is not a saved array, or not a whole one.
-FYN_EXPORT std::int64_t qoDynArraySave(FynDynArray& array, std::FILE* stream);
-FYN_EXPORT FynDynArrayPointer qoDynArrayLoad(std::FILE* stream);
+std::int64_t qoDynArraySave(FynDynArray& array, std::FILE* stream);
+FynDynArrayPointer qoDynArrayLoad(std::FILE* stream);
 
 // Walks the elements that the array had when the reader was made.
 class FynDynArrayReader {

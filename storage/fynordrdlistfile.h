@@ -4,10 +4,9 @@
 
 #include <cstdint>
 
-#include "platform/export.h"
 #include "storage/fynrelativefile.h"
 
-class FYN_EXPORT FynOrdrdListFile : public FynRelativeFile {
+class FynOrdrdListFile : public FynRelativeFile {
  public:
   static constexpr const char* CLASSNAME = "FynOrdrdListFile";
 

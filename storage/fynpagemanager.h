@@ -17,7 +17,6 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/export.h"
 #include "platform/vykerror.h"
 #include "platform/w32file.h"
 #include "storage/fynbufferpagepool.h"
@@ -56,7 +55,7 @@ struct FynPageStats {
   std::uint32_t overhead;  // bytes of the pages that list them
 };
 
-class FYN_EXPORT FynPageManager : public FynRoot {
+class FynPageManager : public FynRoot {
  public:
   // Makes the file, which must not exist, and opens it for writing. The file grows by at least `extendKB` at
   // a time.

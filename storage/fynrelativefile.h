@@ -11,12 +11,11 @@
 #include <memory>
 #include <string_view>
 
-#include "platform/export.h"
 #include "platform/fynerrorhandler.h"
 #include "storage/fynbtreefile.h"
 #include "storage/fyncollection.h"
 
-class FYN_EXPORT FynRelativeFile : public FynFixedRecordCollection {
+class FynRelativeFile : public FynFixedRecordCollection {
  public:
   static constexpr const char* CLASSNAME = "FynRelativeFile";
 

@@ -11,7 +11,6 @@
 #include <variant>
 #include <vector>
 
-#include "platform/export.h"
 #include "platform/vykstring.h"
 #include "storage/fyndynarray.h"
 
@@ -21,13 +20,13 @@ struct FynStack {
 };
 
 // Null when the array cannot be made.
-FYN_EXPORT std::unique_ptr<FynStack> qoStackCreate(std::int32_t elementSize, std::int32_t expected,
-                                                   std::int32_t blockElements);
-FYN_EXPORT bool qoStackPush(FynStack& stack, const void* element);
+std::unique_ptr<FynStack> qoStackCreate(std::int32_t elementSize, std::int32_t expected,
+                                        std::int32_t blockElements);
+bool qoStackPush(FynStack& stack, const void* element);
 // False, with `element` untouched, when the stack is empty.
-FYN_EXPORT bool qoStackPop(FynStack& stack, void* element);
+bool qoStackPop(FynStack& stack, void* element);
 // Element n, counted from 1 at the bottom; null when there is none.
-FYN_EXPORT const void* qoStackPeek(FynStack& stack, std::int32_t n);
+const void* qoStackPeek(FynStack& stack, std::int32_t n);
 inline void qoStackClear(FynStack& stack) {
   stack.count = 0;
 }
@@ -43,17 +42,17 @@ struct FynQueryStack {
 };
 
 // A text that is too long is cut, with an internal message.
-FYN_EXPORT void qoQstkPushText(FynQueryStack& stack, const VykString& text);
+void qoQstkPushText(FynQueryStack& stack, const VykString& text);
 // Moves the arrays above the first `residentArrays` to the overflow file; false when that fails.
-FYN_EXPORT bool qoQstkPushObject(FynQueryStack& stack, FynDynArrayPointer array);
+bool qoQstkPushObject(FynQueryStack& stack, FynDynArrayPointer array);
 // Takes the top. An array there is lost.
-FYN_EXPORT bool qoQstkPopText(FynQueryStack& stack, VykString& text);
+bool qoQstkPopText(FynQueryStack& stack, VykString& text);
 // Takes the top when it is a text and no mark.
-FYN_EXPORT bool qoQstkPopTextIfText(FynQueryStack& stack, VykString& text);
+bool qoQstkPopTextIfText(FynQueryStack& stack, VykString& text);
 // Takes the top when it is an array; else null.
-FYN_EXPORT FynDynArrayPointer qoQstkPopObject(FynQueryStack& stack);
+FynDynArrayPointer qoQstkPopObject(FynQueryStack& stack);
 // Takes everything above the highest mark; everything, and false, when there is none.
-FYN_EXPORT bool qoQstkPopToMark(FynQueryStack& stack);
+bool qoQstkPopToMark(FynQueryStack& stack);
 inline void qoQstkClear(FynQueryStack& stack) {
   stack.items.clear();
 }

@@ -11,14 +11,13 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/export.h"
 #include "platform/fynpackedbuffer.h"
 #include "platform/vykerror.h"
 #include "platform/vykreference.h"
 #include "platform/vyksearchpath.h"
 #include "schema/fynschemaelt.h"
 
-struct FYN_EXPORT FynProtocolInfo {
+struct FynProtocolInfo {
   VykString name, info, vendor, protocol, subProtocol, majorVersion, minorVersion;
 
   // Whether this answers a request. An empty text on either side fits anything, but the protocol must be the
@@ -35,7 +34,7 @@ struct FynLocale {
   VykString language, territory, charset;
 };
 
-class FYN_EXPORT FynLangSysRTTI : public VykReference {
+class FynLangSysRTTI : public VykReference {
  public:
   const FynProtocolInfo& protocolInfo() const { return info_; }
 

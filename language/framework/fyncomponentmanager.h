@@ -9,7 +9,7 @@
 
 #include "language/framework/fyncomponent.h"
 
-class FYN_EXPORT FynComponentManager {
+class FynComponentManager {
  public:
   void add(const FynComponentDescriptor& descriptor) { descriptors_.push_back(descriptor); }
   // The first that fits, or null.
@@ -33,7 +33,7 @@ class FYN_EXPORT FynComponentManager {
 };
 
 // The one of the process.
-FYN_EXPORT FynComponentManager& FynGetComponentManager();
+FynComponentManager& FynGetComponentManager();
 
 // The descriptor of a class that can be made without arguments.
 template <typename Component>

@@ -15,7 +15,7 @@
 #include "language/framework/fyntoken.h"
 #include "schema/fynschemadb.h"
 
-class FYN_EXPORT FynLanguageSystem : public FynLangSysRTTI, public FynNameCanonizer {
+class FynLanguageSystem : public FynLangSysRTTI, public FynNameCanonizer {
  public:
   // What a scan does beside finding words.
   enum ScanFlag : unsigned {

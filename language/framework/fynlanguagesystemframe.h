@@ -10,7 +10,7 @@
 
 #include "language/framework/fynlanguagesystem.h"
 
-class FYN_EXPORT FynLanguageSystemFrame final : public FynLanguageSystem {
+class FynLanguageSystemFrame final : public FynLanguageSystem {
  public:
   FynLanguageSystemFrame();
 

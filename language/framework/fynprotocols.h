@@ -18,7 +18,7 @@
 class FynLanguageSystem;
 
 // What depends on how characters are encoded.
-class FYN_EXPORT FynStringOps : public FynLangSysRTTI {
+class FynStringOps : public FynLangSysRTTI {
  public:
   // Digits only, and at most 2147483647.
   virtual bool parseUnsigned(std::string_view text, std::uint32_t& value) const = 0;
@@ -33,7 +33,7 @@ class FYN_EXPORT FynStringOps : public FynLangSysRTTI {
 };
 
 // Brings text into the form in which it is indexed and compared. Doing it twice changes nothing more.
-class FYN_EXPORT FynCanonizer : public FynLangSysRTTI {
+class FynCanonizer : public FynLangSysRTTI {
  public:
   // Whether the number of bytes can change; such a canonizer cannot serve before the words are found.
   virtual bool changesSize() const = 0;
@@ -45,7 +45,7 @@ class FYN_EXPORT FynCanonizer : public FynLangSysRTTI {
       : FynLangSysRTTI(OLI_PROTO_LSS_Canonizer, subProtocol, name, info) {}
 };
 
-class FYN_EXPORT FynWordScannerProtocol : public FynLangSysRTTI {
+class FynWordScannerProtocol : public FynLangSysRTTI {
  public:
   struct Word {
     std::size_t start, end;  // equal when there was no further word
@@ -59,7 +59,7 @@ class FYN_EXPORT FynWordScannerProtocol : public FynLangSysRTTI {
       : FynLangSysRTTI(OLI_PROTO_LSS_WordScanner, subProtocol, name, info) {}
 };
 
-class FYN_EXPORT FynStemmerProtocol : public FynLangSysRTTI {
+class FynStemmerProtocol : public FynLangSysRTTI {
  public:
   // The system whose canonical form the words have; it outlives the stemmer.
   virtual VykMsg* setLanguageSystem(FynLanguageSystem& system) = 0;
@@ -73,7 +73,7 @@ class FYN_EXPORT FynStemmerProtocol : public FynLangSysRTTI {
       : FynLangSysRTTI(OLI_PROTO_LSS_Stemmer, subProtocol, name, info) {}
 };
 
-class FYN_EXPORT FynDecompounder : public FynLangSysRTTI {
+class FynDecompounder : public FynLangSysRTTI {
  public:
   // The parts of a compound word, each with the source of the whole; fewer than two when it is none.
   virtual VykMsg* decompound(const FynToken& word, FynTokenList& parts) = 0;
@@ -91,7 +91,7 @@ class FynCognateIterator {
   virtual ~FynCognateIterator() = default;
 };
 
-class FYN_EXPORT FynCognateGenerator : public FynLangSysRTTI {
+class FynCognateGenerator : public FynLangSysRTTI {
  public:
   // Walks the terms of the dictionary that are related to the word.
   virtual VykMsg* makeIterator(const FynToken& word, bool keysStemmed, FynDictionary& dictionary,
@@ -103,7 +103,7 @@ class FYN_EXPORT FynCognateGenerator : public FynLangSysRTTI {
 };
 
 // Turns words into keys whose byte order is the order of the index, and back.
-class FYN_EXPORT FynCollator : public FynLangSysRTTI {
+class FynCollator : public FynLangSysRTTI {
  public:
   // A maximum above 0 cuts the key to that many bytes.
   virtual VykMsg* sortableKey(std::string_view text, std::string& key, std::size_t maximum) = 0;
@@ -123,7 +123,7 @@ class FynStopWordIterator {
   virtual void rewind() = 0;
 };
 
-class FYN_EXPORT FynStopWordList : public FynLangSysRTTI {
+class FynStopWordList : public FynLangSysRTTI {
  public:
   // Reads the words that the definition names, in the canonical form of that system. Not needed after a
   // restore.
@@ -138,7 +138,7 @@ class FYN_EXPORT FynStopWordList : public FynLangSysRTTI {
       : FynLangSysRTTI(OLI_PROTO_LSS_StopWordList, subProtocol, name, info) {}
 };
 
-class FYN_EXPORT FynParagraphScanner : public FynLangSysRTTI {
+class FynParagraphScanner : public FynLangSysRTTI {
  public:
   struct Markers {
     std::size_t count;

@@ -8,7 +8,7 @@
 #include "language/framework/fynlanguagesystem.h"
 #include "storage/fynpagemanager.h"
 
-class FYN_EXPORT FynLanguageSystemPageMgrIO {
+class FynLanguageSystemPageMgrIO {
  public:
   // Restored components find their files on the path. The page manager is the database's.
   FynLanguageSystemPageMgrIO(FynPageManager& pageManager, const VykSearchPath& path,

@@ -12,12 +12,11 @@
 #include <utility>
 #include <vector>
 
-#include "platform/export.h"
 #include "platform/fyntextbuffer.h"
 
 class FynLanguageSystem;
 
-class FYN_EXPORT FynToken {
+class FynToken {
  public:
   enum Flag : std::uint16_t {
     indexTerm = 1,       // a word to be indexed and searched
@@ -75,7 +74,7 @@ class FYN_EXPORT FynToken {
   std::uint16_t flags_ = 0;
 };
 
-class FYN_EXPORT FynTokenList {
+class FynTokenList {
  public:
   explicit FynTokenList(std::size_t capacity = 0) : tokens_(capacity), capacity_(capacity) {}
 
