@@ -52,13 +52,12 @@ VykMsg* FynSchema_Db::load(const FynSchemaElt& extra, LoadMode mode) {
   return combine(extra);
 }
 
-// Lays the sources over one another. Each is copied: values are shared, and this root is changed in place.
+// Lays the other sources over what is stored. Each is copied: values are shared, and this root is changed in
+// place.
 VykMsg* FynSchema_Db::combine(const FynSchemaElt& extra) {
   const FynSchemaElt& languageKey = FynSchemaKey(SCHEMA_KEY_LanguageSystem);
-  const FynSchemaElt storedLanguage = stored_.lookup(languageKey);
-  // The index holds the words of that tokenizer: what another source adds to it would find others.
-  const bool isSettled = !storedLanguage.lookup(FynSchemaKey(SCHEMA_KEY_Tokenizer)).isNil();
-  root() = stored_.deepCopy(true);
+  // The index holds the words of a stored tokenizer: what another source adds to it would find others.
+  const bool isSettled = !root().lookupByPath({languageKey, FynSchemaKey(SCHEMA_KEY_Tokenizer)}).isNil();
   for (const FynSchemaElt& source : {extra, definition_, persistent_}) {
     FynSchemaElt layer = source.deepCopy(true);
     VykMsg* message = isSettled ? layer.set(languageKey, {}) : nullptr;
@@ -150,7 +149,7 @@ VykMsg* FynSchema_Db::restore(const std::vector<unsigned char>& data) {
     return message;
   }
   if (!element.isAssocList()) return VykError(SCHEMA_READ_NOT);
-  stored_ = element;
+  root() = element;
   seen_ = data;
   return nullptr;
 }
@@ -162,6 +161,7 @@ VykMsg* FynSchema_Db::write() {
     if (std::any_of(std::begin(neverStored), std::end(neverStored), isKey)) continue;
     if (VykMsg* message = stored.insertEntry(entry)) return message;
   }
+  stored.copyProperties(root());
   std::vector<unsigned char> data(stored.interopSize());
   FynPackedBuffer buffer(data);
   VykMsg* cause = stored.interopStore(buffer);
@@ -208,13 +208,11 @@ VykMsg* FynSchema_Db::reloadIfChanged() {
 }
 
 void FynSchema_Db::snapshot() {
-  if (changed_) return;
-  snapshot_ = root().deepCopy(true);
-  changed_ = true;
+  if (snapshot_.isNil()) snapshot_ = root().deepCopy(true);
 }
 
 VykMsg* FynSchema_Db::commit() {
-  if (transactionMode_ != fynWrite || !(changed_ || fieldsPending_)) return nullptr;
+  if (transactionMode_ != fynWrite || (snapshot_.isNil() && !fieldsPending_)) return nullptr;
   VykMsg* cause = oldRecord_ ? oldRecord_->write(root(), written_) : write();
   return cause ? VykError(cause, SCHEMA_TRCOMMIT_NOT) : nullptr;
 }
@@ -225,24 +223,25 @@ void FynSchema_Db::endTransaction() {
     if (!written_.empty()) seen_ = std::move(written_);
   }
   written_.clear();
-  changed_ = false;
+  snapshot_ = {};
   transactionMode_ = fynNoMode;
 }
 
 void FynSchema_Db::abort() {
-  if (changed_) {
+  if (!snapshot_.isNil()) {
     root() = snapshot_;
     fields_ = root().lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
   }
   written_.clear();
-  changed_ = false;
+  snapshot_ = {};
   transactionMode_ = fynNoMode;
 }
 
 void FynSchema_Db::resetTransaction() {
   loadMode_ = notLoaded;
   transactionMode_ = fynNoMode;
-  changed_ = fieldsPending_ = false;
+  snapshot_ = {};
+  fieldsPending_ = false;
 }
 
 VykMsg* FynSchema_Db::checkTransactionMode(FynMode mode) const {

@@ -90,13 +90,11 @@ class FynSchema_Db : public FynSchema {
 
   FynSchemaElt fields_;
   FynSchemaElt persistent_;  // from the environment
-  FynSchemaElt stored_;
   FynSchemaElt definition_;
-  FynSchemaElt snapshot_;
+  FynSchemaElt snapshot_;  // the root before the first change of this transaction, or nil
 
   LoadMode loadMode_ = notLoaded;
   FynMode transactionMode_ = fynNoMode;
-  bool changed_ = false;        // a snapshot has been taken in this transaction
   bool fieldsPending_ = false;  // fields were added at the open and wait to be stored
   // The stored bytes that `root` stands for, and those that this transaction wrote.
   std::vector<unsigned char> seen_, written_;

@@ -124,6 +124,7 @@ TEST_F(FynSchemaDbTest, DefinitionFileFillsInAndNeverMovesAField) {
     const auto schema = open();
     EXPECT_EQ(names(*schema), c.fields) << c.definition;
     EXPECT_TRUE(schema->isIndexStemming()) << "what is stored wins";
+    EXPECT_TRUE(schema->root().hasFlag(FynSchemaElt::database)) << "as all that the file defined";
     const auto searched = [&](std::size_t i) {
       return !schema->fields().at(i).getProperty("search").isEmpty();
     };
