@@ -1,5 +1,6 @@
 #include "schema/fynschemadb.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
 #include <memory>
 #include <string>
@@ -11,6 +12,7 @@
 #include "resources/iss.h"
 #include "schema/fynfieldnames.h"
 #include "schema/fynsystemschema.h"
+#include "storage/testing/crashloop.h"
 
 namespace {
 
@@ -25,6 +27,18 @@ class UpperCase final : public FynNameCanonizer {
     return VykString(text);
   }
 };
+
+// As a database of an earlier version holds it.
+VykMsg* storeOldRecord(FynPageManager& file, const std::string& record) {
+  const auto length = static_cast<std::uint32_t>(record.size());
+  FynPageId page;
+  if (VykMsg* message = file.allocate(length, page)) return message;
+  if (VykMsg* message = file.put(page, 0, record.data(), length)) return message;
+  std::array<unsigned char, 13> value{};
+  FynPackedBuffer buffer(value);
+  qoPackPutU32(qoPackPutPageId(buffer, page), length);
+  return file.setKey(std::string_view("DB Schema File 1.1", 19), value.data(), std::uint32_t{value.size()});
+}
 
 class FynSchemaDbTest : public testing::Test {
  protected:
@@ -305,6 +319,72 @@ TEST_F(FynSchemaDbTest, FindsFieldsByAnyFormOfTheirNames) {
   EXPECT_EQ(bits, "1101");
 }
 
+// Databases whose settings grow, shrink and change in every transaction, in either layout.
+class ChangingSchema : public StorageWorkload {
+ public:
+  explicit ChangingSchema(bool isOldStyle)
+      : isOldStyle_(isOldStyle), key_(isOldStyle ? "DB Schema File 1.1" : "FynSchema_Db") {}
+
+  VykMsg* change(FynPageManager& file, int step) override {
+    if (step == 0 && isOldStyle_) {
+      const std::string record =
+          "\0\0\0\1\0\0\0\0\0\0\0\xA"
+          "DBV. 2.01\0\0\0\0\1\0\0\0\0\1\x19\0\0\0\6TITLE\0\0\0"s;
+      if (VykMsg* message = storeOldRecord(file, record)) return message;
+    }
+    const auto schema = make(file);
+    FynSchemaElt fields, extra;
+    fields.append("title");
+    extra.set("Dbfields", fields);
+    const auto mode = step == 0 && !isOldStyle_ ? FynSchema_Db::creation : FynSchema_Db::openReadWrite;
+    if (VykMsg* message = schema->load(extra, mode)) return message;
+    if (VykMsg* message = schema->checkDbFields(upper_)) return message;
+    if (VykMsg* message = schema->beginTransaction(fynWrite)) return message;
+    schema->snapshot();
+    const std::string text(static_cast<std::size_t>(step % 3 * 700 + step + 1), 'x');
+    schema->setValue("AdminPassword", VykString(text));
+    return schema->commit();
+  }
+  VykMsg* read(FynPageManager& file, std::string& content) override {
+    const auto schema = make(file);
+    if (VykMsg* message = schema->load({}, FynSchema_Db::openReadOnly)) return message;
+    if (VykMsg* message = schema->checkDbFields(upper_)) return message;
+    content = schema->fields().at(1).string() + schema->value(SCHEMA_KEY_AdminPassword).string();
+    return nullptr;
+  }
+  std::vector<FynPageId> pages(FynPageManager& file) override {
+    std::array<unsigned char, 21> value{};
+    std::uint32_t length = value.size();
+    EXPECT_EQ(file.getKey({key_, std::strlen(key_) + 1}, value.data(), length), nullptr);
+    FynPackedBuffer buffer(value);
+    buffer.seek(isOldStyle_ ? 0 : 12);
+    FynPageId page;
+    qoPackGetPageId(buffer, page);
+    return {page};
+  }
+
+ private:
+  VykPointer<FynSchema_Db> make(FynPageManager& file) {
+    return VykPointer<FynSchema_Db>(new FynSchema_Db({}, "db.def", environment_.get(), &file));
+  }
+  bool isOldStyle_;
+  const char* key_;
+  UpperCase upper_;
+  VykPointer<FynEnvironmentSchema> environment_{
+      new FynEnvironmentSchema(VykPointer<FynSchema>(new FynSchema(nullptr)).get())};
+};
+
+TEST(FynSchemaDb, SurvivesCrashesFullDisksAndDamage) {
+  const Silence silence;
+  const FynPageManagerLayout layout = {.pageSets = {64, 256, 1024, 4096}, .alignment = 1024};
+  for (const bool isOldStyle : {false, true}) {
+    ChangingSchema schema(isOldStyle);
+    surviveEveryCrash(schema, layout, 6);
+    surviveFullDisk(schema, layout, 4);
+    surviveDamage(schema, layout, 500);
+  }
+}
+
 // A database of an earlier version: its record is read, and written back in the same layout.
 TEST_F(FynSchemaDbTest, KeepsTheLayoutOfOldDatabases) {
   const std::string record =
@@ -319,13 +399,7 @@ TEST_F(FynSchemaDbTest, KeepsTheLayoutOfOldDatabases) {
       "\0\0\0\x5"
       "TINY\0"s;
   ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
-  FynPageId page;
-  ASSERT_EQ(files_->allocate(2000, page), nullptr);
-  ASSERT_EQ(files_->put(page, 0, record.data(), static_cast<std::uint32_t>(record.size())), nullptr);
-  std::array<unsigned char, 13> value{};
-  FynPackedBuffer buffer(value);
-  qoPackPutU32(qoPackPutPageId(buffer, page), static_cast<std::uint32_t>(record.size()));
-  ASSERT_EQ(files_->setKey(std::string_view("DB Schema File 1.1", 19), value.data(), 13), nullptr);
+  ASSERT_EQ(storeOldRecord(*files_, record), nullptr);
   ASSERT_EQ(files_->readyCommit(), nullptr);
   ASSERT_EQ(files_->commit(), nullptr);
 
