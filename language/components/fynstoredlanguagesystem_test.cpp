@@ -5,6 +5,7 @@
 #include "language/components/testing/shippedlanguage.h"
 #include "resources/fyn.h"
 #include "resources/iss.h"
+#include "resources/lss.h"
 #include "storage/testing/crashloop.h"
 
 namespace {
@@ -70,14 +71,24 @@ TEST(FynStoredLanguageSystem, FreesWhatTheFileNamesAndNotWhatItWroteLast) {
   }
 }
 
-TEST(FynStoredLanguageSystem, NeedsALanguageSystem) {
+// Half a language system must never take the place of the whole one.
+TEST(FynStoredLanguageSystem, StoresOnlyWhatIsWhole) {
+  ChangingLanguage language;
   SimulatedDisk disk;
   FynPageManager file(crashFile, layout, 16);
   FynLanguageSystemPageMgrIO stored(file, {});
   ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
   EXPECT_EQ(VykResultCode(stored.commit()), FYN_LSS_COMMIT_NOLANGSYS);
   EXPECT_EQ(VykResultCode(stored.restore()), ISS_PGMNGR_NO_KEY);
-  EXPECT_FALSE(stored.languageSystem());
+
+  ASSERT_EQ(language.change(file, 0), nullptr);
+  const FynPageId page = language.pages(file)[0];
+  std::string body(page.size, '\0');
+  ASSERT_EQ(file.get(page, 0, body.data(), page.size), nullptr);
+  const auto collator = static_cast<std::uint32_t>(body.find("Collator"));
+  ASSERT_EQ(file.put(page, collator, "None", 4), nullptr);
+  EXPECT_EQ(VykResultCode(stored.restore()), LSS_MISSING_STORED_COMPONENT);
+  EXPECT_EQ(VykResultCode(stored.commit()), FYN_LSS_COMMIT_NOLANGSYS);
 }
 
 }  // namespace

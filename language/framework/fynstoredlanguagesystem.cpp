@@ -34,8 +34,11 @@ VykMsg* FynLanguageSystemPageMgrIO::restore() {
   FynProtocolInfo stored;
   stored.restoreFrom(buffer);
   buffer.seek(0);
-  if (VykMsg* message = FynGetComponentManager().make(stored, languageSystem_)) return message;
-  return languageSystem_->restoreFrom(path_, buffer);
+  VykPointer<FynLanguageSystem> restored;
+  if (VykMsg* message = FynGetComponentManager().make(stored, restored)) return message;
+  if (VykMsg* message = restored->restoreFrom(path_, buffer)) return message;
+  languageSystem_ = restored;
+  return nullptr;
 }
 
 VykMsg* FynLanguageSystemPageMgrIO::commit() {

@@ -17,6 +17,7 @@ class FynLanguageSystemPageMgrIO {
 
   const VykPointer<FynLanguageSystem>& languageSystem() const { return languageSystem_; }
 
+  // After a failure there is no language system.
   VykMsg* restore();
   // Inside a write transaction: stores the system on a new page and frees the one that the key named.
   VykMsg* commit();
