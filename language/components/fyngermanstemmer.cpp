@@ -45,7 +45,7 @@ std::string_view FynStemPorterGerman::stem(std::string_view word) {
   bool afterVowel = false;
   for (std::size_t i = 0; i < word.size(); ++i) {
     const bool isVowel = vowels_.find(word[i]) != std::string::npos;
-    measures_[i + 1] = static_cast<std::uint16_t>(measures_[i] + (afterVowel && !isVowel));
+    measures_[i + 1] = measures_[i] + (afterVowel && !isVowel);
     afterVowel = isVowel;
   }
   word_ = word;

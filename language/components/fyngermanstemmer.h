@@ -68,7 +68,7 @@ class FynStemPorterGerman {
   std::array<std::string, endingCount> endings_;
   std::string vowels_ = "EAIUO";
   std::string_view word_;
-  std::vector<std::uint16_t> measures_;  // for each length of the word's beginning
+  std::vector<std::uint32_t> measures_;  // for each length of the word's beginning
 };
 
 class FynGermanStemmer : public FynStemmerProtocol {

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <string>
 
 #include "language/components/fyngermanstemmer.h"
 #include "language/components/fynstemporter.h"
@@ -50,6 +51,9 @@ TEST(FynGermanStemmer, FindsTheStemsThatIndexesHold) {
                         {"DES", "DES"},          {"", ""}};
   FynStemPorterGerman engine;
   for (const Case& c : cases) EXPECT_EQ(engine.stem(c.word), c.stem) << c.word;
+  std::string longWord;
+  for (int i = 0; i < 65536; ++i) longWord += "AB";
+  EXPECT_EQ(engine.stem(longWord + "KEIT").size(), longWord.size());
 }
 
 }  // namespace
