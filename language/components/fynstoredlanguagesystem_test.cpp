@@ -10,6 +10,8 @@
 
 namespace {
 
+using namespace std::string_literals;
+
 constexpr const char* key = "FynLanguageSystemPageMgrIOv1.0";
 
 // Databases whose language changes in every transaction.
@@ -85,9 +87,23 @@ TEST(FynStoredLanguageSystem, StoresOnlyWhatIsWhole) {
   const FynPageId page = language.pages(file)[0];
   std::string body(page.size, '\0');
   ASSERT_EQ(file.get(page, 0, body.data(), page.size), nullptr);
-  const auto collator = static_cast<std::uint32_t>(body.find("Collator"));
-  ASSERT_EQ(file.put(page, collator, "None", 4), nullptr);
-  EXPECT_EQ(VykResultCode(stored.restore()), LSS_MISSING_STORED_COMPONENT);
+  const struct {
+    std::string text, other;
+    std::int32_t code;
+  } cases[] = {{"StandardFrameWork", "STANDARDframework", 0},
+               {"Collator", "None", LSS_MISSING_STORED_COMPONENT},
+               {"FrameWork\0\0\0\1"
+                "1"s,
+                "FrameWork\0\0\0\1"
+                "2"s,
+                OLI_PROTOCOL_2_NOTFOUND}};
+  for (const auto& c : cases) {
+    std::string changed = body;
+    changed.replace(body.find(c.text), c.other.size(), c.other);
+    ASSERT_EQ(file.put(page, 0, changed.data(), page.size), nullptr);
+    EXPECT_EQ(VykResultCode(stored.restore()), c.code) << c.text;
+    EXPECT_EQ(stored.languageSystem().get() != nullptr, c.code == 0) << c.text;
+  }
   EXPECT_EQ(VykResultCode(stored.commit()), FYN_LSS_COMMIT_NOLANGSYS);
 }
 
