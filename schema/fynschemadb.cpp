@@ -202,9 +202,11 @@ VykMsg* FynSchema_Db::reloadIfChanged() {
   std::vector<unsigned char> data;
   if (VykMsg* message = readStored(data)) return message;
   if (data == seen_) return nullptr;
-  if (VykMsg* message = restore(data)) return message;
-  if (VykMsg* message = combine({})) return message;
-  return canonizer_ ? checkDbFields(*canonizer_) : nullptr;
+  VykMsg* message = restore(data);
+  if (!message) message = combine({});
+  if (!message && canonizer_) message = checkDbFields(*canonizer_);
+  if (message) seen_.clear();  // the next transaction tries again
+  return message;
 }
 
 void FynSchema_Db::snapshot() {

@@ -70,9 +70,8 @@ VykMsg* FynSchema_Db::matchListedFields(FynSchemaElt& listed) const {
     if (i <= stored && field.compare(fields_.at(i)) != 0) {
       return VykError(SCHEMA_DB_FIELD_NOMATCH, field.string(), fields_.at(i).string());
     }
-    const std::size_t first = listed.indexOf(field);
-    if (i > stored && first != 0 && first < i) return VykError(SCHEMA_DB_FIELD_REDEF, field.string());
     if (VykMsg* message = listed.replaceAt(i, field)) return message;
+    if (i > stored && listed.indexOf(field) < i) return VykError(SCHEMA_DB_FIELD_REDEF, field.string());
   }
   return nullptr;
 }

@@ -119,7 +119,7 @@ class FynSchemaTextReader {
   // What kind of element begins here, without moving.
   Elt::Kind peekKind() {
     const std::size_t start = position_;
-    if (accept('{')) skipBlanks();
+    accept('{');
     skipBlanks();
     const std::string_view rest = text_.substr(position_);
     position_ = start;
