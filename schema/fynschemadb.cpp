@@ -108,7 +108,7 @@ VykMsg* FynSchema_Db::parseDefFile(const VykString& name, LoadMode mode) {
       VykReportWarning(message);
     }
   }
-  definition_ = parser.result();
+  definition_ = parser.result().deepCopy(true);  // the keys in it are those of every schema
   return definition_.isNil() ? nullptr : definition_.setFlagDeep(FynSchemaElt::database, true);
 }
 

@@ -288,6 +288,7 @@ TEST_F(FynSchemaDbTest, TakesEverySettingOfADefinitionFile) {
       "Nonsense = 1\n");
   const auto schema = open();
   EXPECT_EQ(names(*schema), "TITLE MY FIELD ");
+  EXPECT_EQ(FynSchemaKey(SCHEMA_KEY_DbFields).flags(), 0u) << "the flags of one database are not for all";
   EXPECT_EQ(schema->value(SCHEMA_KEY_Partition).at(1).getProperty(2).number(), 1);
   EXPECT_EQ(schema->value(SCHEMA_KEY_Thesaurus).lookup("main").string(), "thes.txt");
   EXPECT_EQ(schema->value(SCHEMA_KEY_HitList).at(1).number(), 3);
