@@ -11,7 +11,8 @@ constexpr std::size_t bannerOffset = 4;
 constexpr std::size_t bannerRoom = 60;
 constexpr std::size_t nameField = 256;
 constexpr std::uint32_t largestAlignment = 32768;
-constexpr std::uint32_t largestTablePage = 16 * 1024 * 1024;
+// Of those that the page manager keeps for itself.
+constexpr std::uint32_t largestPage = 16 * 1024 * 1024;
 
 void putText(FynPackedBuffer& buffer, std::string_view text, std::size_t room) {
   if (unsigned char* field = buffer.take(room)) {
@@ -109,7 +110,7 @@ bool qoPageHeadersAreSound(const FynPageManagerHeader& header, const FynPageId& 
   if (header.initialLength.negative()) return false;
 
   if (header.interopLength != interop.storedSize() || header.interopLength > page.size ||
-      page.offset < header.headerLength) {
+      page.size > largestPage || page.offset < header.headerLength) {
     return false;
   }
   // The page of a running transaction may lie above the committed length, and a file that was made and never
@@ -120,6 +121,6 @@ bool qoPageHeadersAreSound(const FynPageManagerHeader& header, const FynPageId& 
   return !sets.empty() && std::is_sorted(sets.begin(), sets.end()) && !qoMisalignedPageSet(sets, alignment) &&
          header.freeTableCapacity >= 2 &&
          header.freeTablePageSize >= FynFreePageTable::storedSize(header.freeTableCapacity) &&
-         header.freeTablePageSize >= alignment && header.freeTablePageSize <= largestTablePage &&
+         header.freeTablePageSize >= alignment && header.freeTablePageSize <= largestPage &&
          header.freeTablePageSize <= sets.back();
 }

@@ -150,6 +150,16 @@ TEST_F(PageManager, RefusesLayoutsThatCannotWork) {
             (Codes{ISS_PGMNGR_READ_HEADER_FAILURE, ISS_PGMNGR_VERSION_MISMATCH}));
 }
 
+// Whoever reads a page of such a file would take memory for 4 GB.
+TEST_F(PageManager, RefusesPagesFarLargerThanTheFile) {
+  make({});
+  std::string& stored = disk[name];
+  stored.replace(93, 9, pageId(315, 0xF0000000));     // the header page
+  stored.replace(315 + 290, 5, offset5(315 + 0xF0000000));  // the end of the file
+  EXPECT_EQ(codes(FynPageManager(name, fynRead, 0).ctError()),
+            (Codes{ISS_PGMNGR_READ_HEADER_FAILURE, ISS_PGMNGR_INTOP_FAILURE}));
+}
+
 TEST_F(PageManager, GivesTheSmallestPageThatHoldsARequest) {
   auto file = make({.pageSets = {512, 1024, 4096}, .alignment = 4096});
   ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
