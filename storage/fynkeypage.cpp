@@ -68,6 +68,9 @@ VykMsg* FynPageManager::setKey(std::string_view key, const void* data, std::uint
   std::vector<unsigned char> page(sizeof(std::uint32_t));
   std::span<unsigned char> stored;
   if (interop_.keyCount > 0) {
+    if (interop_.keyPage.offset < header_.headerLength) {
+      return VykError(ISS_PGMNGR_PROTECTED_PAGE_ACCESS_DENIED, qoPageIdText(interop_.keyPage));
+    }
     if (VykMsg* cause = findKey(key, page, stored)) return cause;
   }
   const bool isNew = stored.data() == nullptr;

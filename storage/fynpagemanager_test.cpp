@@ -266,6 +266,13 @@ TEST_F(PageManager, KeepsNamedRecords) {
   EXPECT_EQ(accountForPages(disk[name], {}), "");
 }
 
+TEST_F(PageManager, NeverTakesTheFileHeaderForNamedRecords) {
+  auto file = make({.pageSets = {512, 1024}});
+  disk[name].replace(315 + 268, 4 + 9, u32(1) + pageId(0, 512));
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(codes(file->setKey("key", "a", 1)), Codes{ISS_PGMNGR_PROTECTED_PAGE_ACCESS_DENIED});
+}
+
 TEST_F(PageManager, OnlyAppendsWithoutPageSets) {
   auto file = make({}, 5);
   ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
