@@ -104,6 +104,9 @@ class FynPageManager : public FynRoot {
   // What other processes did. True once after each commit that is newer than `commitTime`, which then
   // receives it.
   bool headerChanged(std::uint32_t& commitTime);
+  // The time of the state that this object has seen since `start` or left with `commit`. What a caller keeps
+  // in memory of the file belongs to that state: `headerChanged` may already tell of the next one.
+  std::uint32_t commitTime() const { return interop_.saveTime; }
   bool refresh();
 
   // The name kept in the file; outside a write transaction nothing happens.

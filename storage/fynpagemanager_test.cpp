@@ -154,7 +154,7 @@ TEST_F(PageManager, RefusesLayoutsThatCannotWork) {
 TEST_F(PageManager, RefusesPagesFarLargerThanTheFile) {
   make({});
   std::string& stored = disk[name];
-  stored.replace(93, 9, pageId(315, 0xF0000000));     // the header page
+  stored.replace(93, 9, pageId(315, 0xF0000000));           // the header page
   stored.replace(315 + 290, 5, offset5(315 + 0xF0000000));  // the end of the file
   EXPECT_EQ(codes(FynPageManager(name, fynRead, 0).ctError()),
             (Codes{ISS_PGMNGR_READ_HEADER_FAILURE, ISS_PGMNGR_INTOP_FAILURE}));
@@ -355,6 +355,30 @@ TEST_F(PageManager, SeesEveryCommitOfAnother) {
     time = 0;
     second->headerChanged(time);
   }
+}
+
+// A commit between the start of a transaction and a look at the header is not part of what the transaction
+// sees.
+TEST_F(PageManager, TellsTheTimeOfTheStateThatItSees) {
+  auto file = make({.pageSets = {512, 4096}}), other = open();
+  const auto commitOnce = [](FynPageManager& writer) {
+    ASSERT_EQ(writer.start(fynWrite), qoTransSuccess);
+    commit(writer);
+  };
+  ASSERT_EQ(file->start(fynRead), qoTransSuccess);
+  const std::uint32_t seen = file->commitTime();
+  commitOnce(*other);
+  EXPECT_EQ(file->commitTime(), seen);
+  EXPECT_EQ(codes(file->commit()), Codes());
+  commitOnce(*file);
+  const std::uint32_t own = file->commitTime();
+  EXPECT_GT(own, other->commitTime());
+  commitOnce(*other);
+  std::uint32_t latest = own;
+  EXPECT_TRUE(file->headerChanged(latest));
+  EXPECT_EQ(file->commitTime(), own);
+  ASSERT_EQ(file->start(fynRead), qoTransSuccess);
+  EXPECT_EQ(file->commitTime(), latest);
 }
 
 TEST_F(PageManager, LeavesTheHeaderAloneWhenNamedInAReadTransaction) {
