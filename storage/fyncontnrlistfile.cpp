@@ -1,8 +1,5 @@
 #include "storage/fyncontnrlistfile.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "resources/iss.h"
 
 namespace {
@@ -34,22 +31,21 @@ FynContnrListFile::FynContnrListFile(FynErrorHandler* handler, FynPageManager* p
       memory_(memory),
       flags_(withIndex ? bigEndian | indexed : bigEndian) {
   if (withIndex) {
-    index_ = std::make_unique<FynBTreeFile>(indexName(name), pageManager, recordSize, indexValueSize,
-                                            blockSize, nodeSize, memory);
+    index_.emplace(indexName(name), pageManager, recordSize, indexValueSize, blockSize, nodeSize, memory);
   }
   created(names_.created() && (!index_ || check(index_->ctError())) && writeFlags());
 }
 
 bool FynContnrListFile::open(FynMode mode) {
   if (!close() || !names_.open(mode)) return false;
-  bool good = readFlags();
-  if (good && flags_ & indexed) {
-    auto index = std::make_unique<FynBTreeFile>(indexName(name()), pageManager(), memory_);
-    good = check(index->ctError());
-    if (good) index_ = std::move(index);
+  if (readFlags()) {
+    if (!(flags_ & indexed)) return true;
+    index_.emplace(indexName(name()), pageManager(), memory_);
+    if (check(index_->ctError())) return true;
+    index_.reset();
   }
-  if (!good) names_.close();
-  return good;
+  names_.close();
+  return false;
 }
 
 bool FynContnrListFile::close() {

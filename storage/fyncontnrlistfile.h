@@ -10,7 +10,7 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -96,7 +96,7 @@ class FynContnrListFile : public FynCollection {
   }
 
   FynOrdrdListFile names_;
-  std::unique_ptr<FynBTreeFile> index_;
+  std::optional<FynBTreeFile> index_;
   std::int32_t memory_;
   std::uint8_t flags_ = 0;
   std::uint32_t found_ = 0;  // by the last search without an index; the next one often wants it again

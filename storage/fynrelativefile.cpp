@@ -8,8 +8,8 @@ FynRelativeFile::FynRelativeFile(FynErrorHandler* handler, FynPageManager* pageM
                                  std::uint16_t recordSize, std::uint16_t blockSize, std::uint16_t nodeSize,
                                  std::int32_t memory)
     : FynFixedRecordCollection(handler, pageManager, name, recordSize),
-      tree_(std::make_unique<FynBTreeFile>(name, pageManager, std::uint16_t{sizeof(std::uint32_t)},
-                                           recordSize, blockSize, nodeSize, memory)),
+      tree_(std::in_place, name, pageManager, std::uint16_t{sizeof(std::uint32_t)}, recordSize, blockSize,
+            nodeSize, memory),
       memory_(memory) {
   created(check(tree_->ctError(), 2406, recordSize, name));
 }
@@ -17,9 +17,11 @@ FynRelativeFile::FynRelativeFile(FynErrorHandler* handler, FynPageManager* pageM
 bool FynRelativeFile::open(FynMode) {
   // An open file, such as one just made, may hold changes that are about to be read.
   if (!close()) return false;
-  auto tree = std::make_unique<FynBTreeFile>(name(), pageManager(), memory_);
-  if (!check(tree->ctError(), 2401, name())) return false;
-  tree_ = std::move(tree);
+  tree_.emplace(name(), pageManager(), memory_);
+  if (!check(tree_->ctError(), 2401, name())) {
+    tree_.reset();
+    return false;
+  }
   setRecordSize(tree_->valueSize());
   numbers_ = unknown;
   return true;

@@ -8,7 +8,7 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <optional>
 #include <string_view>
 
 #include "platform/fynerrorhandler.h"
@@ -32,7 +32,7 @@ class FynRelativeFile : public FynFixedRecordCollection {
   const char* className() const override { return CLASSNAME; }
 
   bool open(FynMode mode) override;
-  bool isOpen() const override { return tree_ != nullptr; }
+  bool isOpen() const override { return tree_.has_value(); }
   bool close() override;
 
   bool start(FynMode mode, bool reload) override;
@@ -85,7 +85,7 @@ class FynRelativeFile : public FynFixedRecordCollection {
   // The number of the record that `FynBTreeFile::seek` finds.
   std::int32_t numberAt(std::int32_t offset, std::uint32_t whence);
 
-  std::unique_ptr<FynBTreeFile> tree_;
+  std::optional<FynBTreeFile> tree_;
   std::int32_t memory_;
   Numbers numbers_ = unknown;
 };
