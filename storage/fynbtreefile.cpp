@@ -268,7 +268,8 @@ VykMsg* FynBTreeFile::next(std::string_view& key, std::string_view& value) {
 
 VykMsg* FynBTreeFile::changed(VykMsg* failure) {
   if (!failure) return nullptr;
-  broken_ = true;
+  // Outside a write transaction a change fails before it begins.
+  broken_ = broken_ || pageManager_.transactionMode() == fynWrite;
   return lost(failure);
 }
 

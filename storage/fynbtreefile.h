@@ -51,7 +51,6 @@ class FynBTreeFile : public FynRoot {
   [[nodiscard]] VykMsg* start(FynMode mode, bool reload);
   [[nodiscard]] VykMsg* commit();
   VykMsg* abort();
-  FynMode transactionMode() const { return transactionMode_; }
   bool inTransaction() const { return transactionMode_ != fynNoMode; }
   // Writes all changes into the running transaction.
   [[nodiscard]] VykMsg* save();

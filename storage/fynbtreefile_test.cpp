@@ -405,6 +405,16 @@ TEST_F(BTreeFile, WritesOnlyInsideATransaction) {
   tree.emplace("Tree", pages.get(), 0);
   EXPECT_EQ(tree->numKeys(), 200u);
 
+  // What is refused outside does not harm the next transaction.
+  EXPECT_NE(tree->insert("x", ""), nullptr);
+  EXPECT_NE(tree->replace(number(5), "other"), nullptr);
+  EXPECT_NE(tree->remove(number(5)), nullptr);
+  begin();
+  EXPECT_EQ(tree->remove(number(5)), nullptr);
+  commit();
+  check();
+  EXPECT_EQ(tree->numKeys(), 199u);
+
   begin();
   load(200, 300);
   ASSERT_EQ(pages->abort(), nullptr);
