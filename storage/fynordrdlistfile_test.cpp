@@ -104,6 +104,18 @@ TEST_F(RecordFile, KeepsItsChangesWhenItIsOpenedAnew) {
   EXPECT_EQ(get(1) + get(2), "onetwo");
 }
 
+TEST_F(RecordFile, RefusesAllWorkWhileItIsClosed) {
+  FynOrdrdListFile closed(client.handler(), &pages, "Location File 2.0", 0);
+  FynBTreeFile::Space space;
+  std::uint32_t found;
+  EXPECT_FALSE(closed.start(fynWrite, false));
+  EXPECT_FALSE(closed.insert(1, "a", 1) || closed.put(1, "a", 1) || closed.remove(1) || closed.removeFrom(1));
+  EXPECT_FALSE(closed.seekRecord(1, 0, found) || closed.spaceStats(space));
+  EXPECT_FALSE(closed.copyInto(*file) || file->copyInto(closed));
+  EXPECT_FALSE(closed.commit() || closed.abort() || closed.inTransaction());
+  EXPECT_EQ(closed.count(), 0u);
+}
+
 TEST_F(RecordFile, MarksDeletedRecordsWithinATransaction) {
   EXPECT_TRUE(file->markDeleted(4));
   EXPECT_TRUE(file->isDeleted(4));

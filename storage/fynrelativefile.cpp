@@ -34,7 +34,7 @@ bool FynRelativeFile::close() {
 }
 
 bool FynRelativeFile::start(FynMode mode, bool reload) {
-  if (!check(tree_->start(mode, reload), 4014, name())) return false;
+  if (!tree_ || !check(tree_->start(mode, reload), 4014, name())) return false;
   if (mode == fynWrite && !deletedFlags()) {
     setDeletedFlags(std::make_unique<FynVirtualBitStrings>(errHandler(), tree_->blockSize()));
   }
@@ -45,7 +45,7 @@ bool FynRelativeFile::start(FynMode mode, bool reload) {
 }
 
 bool FynRelativeFile::commit() {
-  if (!check(tree_->commit(), 2413, name())) return false;
+  if (!tree_ || !check(tree_->commit(), 2413, name())) return false;
   setDeletedFlags(nullptr);
   return true;
 }
@@ -53,12 +53,13 @@ bool FynRelativeFile::commit() {
 bool FynRelativeFile::abort() {
   setDeletedFlags(nullptr);
   numbers_ = unknown;
-  return check(tree_->abort(), 4014, name());
+  return tree_ && check(tree_->abort(), 4014, name());
 }
 
 bool FynRelativeFile::copyInto(FynCollection& other) {
   auto* target = dynamic_cast<FynRelativeFile*>(&other);
-  if (!target || !check(tree_->copyInto(*target->tree_), 2413, target->name())) return false;
+  if (!tree_ || !target || !target->tree_) return false;
+  if (!check(tree_->copyInto(*target->tree_), 2413, target->name())) return false;
   target->numbers_ = unknown;
   return true;
 }
@@ -80,6 +81,7 @@ bool FynRelativeFile::get(std::uint32_t n, void* record, std::uint16_t& length) 
 }
 
 bool FynRelativeFile::insert(std::uint32_t n, const void* record, std::uint16_t length) {
+  if (!tree_) return false;
   Numbers& known = numbers();
   VykMsg* failure = tree_->insert(qoPackedU32(n), {static_cast<const char*>(record), length});
   if (VykResultCode(failure) == ISS_NO_DUPS) {
@@ -98,12 +100,13 @@ bool FynRelativeFile::insert(std::uint32_t n, const void* record, std::uint16_t 
 }
 
 bool FynRelativeFile::put(std::uint32_t n, const void* record, std::uint16_t length) {
-  return check(tree_->replace(qoPackedU32(n), {static_cast<const char*>(record), length}), 2411, n, name());
+  return tree_ &&
+         check(tree_->replace(qoPackedU32(n), {static_cast<const char*>(record), length}), 2411, n, name());
 }
 
 bool FynRelativeFile::remove(std::uint32_t n) {
   Numbers& known = numbers();
-  if (!check(tree_->remove(qoPackedU32(n)), 2415, n, name())) return false;
+  if (!tree_ || !check(tree_->remove(qoPackedU32(n)), 2415, n, name())) return false;
   const auto number = static_cast<std::int32_t>(n);
   if (number == known.first) known.first = numberAt(0, 0);
   if (number == known.last) known.last = numberAt(1, 2);
@@ -124,6 +127,7 @@ bool FynRelativeFile::removeFrom(std::uint32_t n) {
 }
 
 bool FynRelativeFile::spaceStats(FynBTreeFile::Space& space) {
+  if (!tree_) return false;
   VykMsg* failure = tree_->spaceStats(space);
   VykReportTrouble(failure);
   return !failure;
