@@ -26,7 +26,7 @@ class HyphenSplitter : public FynDecompounder {
     for (const std::string& part : {text.substr(0, hyphen), isEndless ? text : text.substr(hyphen + 1)}) {
       FynToken& token = parts.next();
       token = word;
-      token.setText(part);
+      token.text().assign(part);
     }
     return nullptr;
   }

@@ -126,8 +126,7 @@ FynLocale FynGermanStemmer::locale() const {
 VykMsg* FynGermanStemmer::stem(FynToken& token) {
   if (!token.is(FynToken::stemmed)) {
     const std::string_view stem = engine_.stem(token.view());
-    if (stem.size() < token.view().size() && !stem.empty() && !token.setText(stem))
-      return VykError(VYK_MEMORY);
+    if (!stem.empty()) token.text().length(static_cast<std::int32_t>(stem.size()));
   }
   token.set(FynToken::stemmed, true);
   return nullptr;

@@ -33,7 +33,7 @@ class Splitter : public FynDecompounder {
       token.reset(word.owner());
       token.set(FynToken::indexTerm, true);
       token.setSource(word.sourcePosition(), word.sourceLength());
-      EXPECT_TRUE(token.setText(part));
+      EXPECT_EQ(token.text().assign(part), nullptr);
     }
     return nullptr;
   }

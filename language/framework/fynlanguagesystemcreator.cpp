@@ -93,7 +93,7 @@ VykMsg* FynLanguageSystemCreator::readDefinition(const FynSchemaElt& specificati
   FynDefFile file(fileName);
   if (VykMsg* message = file.open()) return message;
   const std::string text = file.readAll();
-  FynTextBuffer buffer(text.data(), static_cast<std::int32_t>(text.size()), 0x7fffffff);
+  FynTextBuffer buffer{std::string_view(text)};
   FynSchemaElt entry;
   if (VykMsg* message = entry.readText(buffer)) return message;
   if (entry.key().compare(key(SCHEMA_KEY_LanguageSystem)) != 0) {

@@ -9,10 +9,6 @@ void FynToken::reset(FynLanguageSystem* owner) {
   flags_ = 0;
 }
 
-bool FynToken::setText(std::string_view text) {
-  return !text_.assign(text.data(), static_cast<std::int32_t>(text.size()));
-}
-
 void FynTokenList::grow(std::size_t capacity) {
   capacity_ = std::max(capacity_, capacity);
   if (capacity_ > tokens_.size()) tokens_.resize(capacity_);
@@ -31,11 +27,4 @@ void FynTokenList::remove(std::size_t index) {
   const auto first = tokens_.begin() + static_cast<std::ptrdiff_t>(index);
   std::rotate(first, first + 1, tokens_.begin() + static_cast<std::ptrdiff_t>(count_));
   --count_;
-}
-
-std::size_t FynTokenList::find(std::string_view text) const {
-  const auto end = tokens_.begin() + static_cast<std::ptrdiff_t>(count_);
-  const auto found =
-      std::find_if(tokens_.begin(), end, [&](const FynToken& token) { return token.view() == text; });
-  return static_cast<std::size_t>(found - tokens_.begin());
 }

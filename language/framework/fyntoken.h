@@ -56,8 +56,6 @@ class FynToken {
     flags_ = static_cast<std::uint16_t>(flags);
     return text_.assignRange(text, from, to);
   }
-  // False when there is no memory; the old text stays.
-  bool setText(std::string_view text);
 
   void swap(FynToken& other) noexcept {
     std::swap(owner_, other.owner_);
@@ -69,7 +67,7 @@ class FynToken {
 
  private:
   FynLanguageSystem* owner_ = nullptr;
-  FynTextBuffer text_{0, 0x7fffffff};
+  FynTextBuffer text_;
   std::uint32_t sourcePosition_ = 0, sourceLength_ = 0;
   std::uint16_t flags_ = 0;
 };
@@ -107,8 +105,6 @@ class FynTokenList {
     }
     count_ = kept;
   }
-  // The first token with this text, or `count`.
-  std::size_t find(std::string_view text) const;
 
  private:
   std::vector<FynToken> tokens_;
