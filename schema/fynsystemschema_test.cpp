@@ -174,7 +174,7 @@ TEST(DefaultsFile, HoldsEveryLineThatTheEngineReads) {
   }
 
   ASSERT_EQ(FynInitCharMap(), 1);
-  EXPECT_EQ(FynCharMap::fold(0xE9), 0xC9) << "a letter with an accent";
+  EXPECT_EQ(FynCharMap::fold(0xE9), 'E') << "a letter with an accent";
   EXPECT_TRUE(FynCharMap::isLetter(0xDF));
   EXPECT_FALSE(FynCharMap::isLetter(0xD7) || FynCharMap::isLetter(0xF7)) << "signs are no letters";
 }
