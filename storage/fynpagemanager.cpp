@@ -27,7 +27,6 @@ FynPageManager::FynPageManager(const VykString& name, FynMode mode, std::uint32_
     : name_(name), openMode_(mode), extension_(extendKB * 1024) {
   VykMsg* cause = openFile(file_);
   if (!cause && (cause = refreshHeaders())) cause = VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_);
-  makePool();
   ctError(cause);
 }
 
@@ -40,10 +39,9 @@ VykMsg* FynPageManager::openFile(std::unique_ptr<VykAbsBinaryFile>& file) const 
 
 // Two blocks, and for a writer one more for each page size that shares blocks.
 void FynPageManager::makePool() {
-  if (noPageSets()) return;
   const auto shared =
       std::ranges::count_if(interop_.pageSets, [&](auto size) { return size < header_.alignment; });
-  pool_ = FynBufferPagePool(header_.alignment,
+  pool_ = FynBufferPagePool(noPageSets() ? 0 : header_.alignment,
                             2 + (openMode_ == fynWrite ? static_cast<std::size_t>(shared) : 0));
 }
 
@@ -155,9 +153,12 @@ VykMsg* FynPageManager::refreshHeaders() {
   FynPageManagerInteropHeader interop;
   if (VykMsg* cause = readHeaders(false, header, interop)) return cause;
   if (interop.state != FynInteropState::committed) return VykError(ISS_PGMNGR_INTOP_FAILURE, name_);
+  // After `reopen` it may be a file of another layout.
+  const bool sameLayout = header.alignment == header_.alignment && interop.pageSets == interop_.pageSets;
   if (interop.saveTime != interop_.saveTime) pool_.reset();
   header_ = header;
   interop_ = std::move(interop);
+  if (!sameLayout) makePool();
   logicalEnd_ = interop_.committedLength;
   return nullptr;
 }

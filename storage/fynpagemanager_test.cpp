@@ -381,6 +381,20 @@ TEST_F(PageManager, TellsTheTimeOfTheStateThatItSees) {
   EXPECT_EQ(file->commitTime(), latest);
 }
 
+// A database may be rebuilt with other page sizes while somebody has it open.
+TEST_F(PageManager, OpensAnotherFileOfItsNameAnew) {
+  auto file = make({.pageSets = {512, 1024, 4096}, .alignment = 4096});
+  disk.replaceFiles({});
+  make({.pageSets = {512, 1536}, .alignment = 512});
+  EXPECT_EQ(codes(file->reopen()), Codes());
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  std::vector<FynPageId> pages;
+  for (char i = 'a'; i < 'k'; ++i) pages.push_back(put(*file, std::string(1536, i)));
+  commit(*file);
+  EXPECT_EQ(accountForPages(disk[name], pages), "");
+  EXPECT_EQ(get(*open(fynRead), pages[9], 1536), std::string(1536, 'j'));
+}
+
 TEST_F(PageManager, LeavesTheHeaderAloneWhenNamedInAReadTransaction) {
   auto file = make({.pageSets = {512, 4096}});
   const std::string before = disk[name];
