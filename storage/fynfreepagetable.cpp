@@ -30,6 +30,15 @@ VykMsg* FynPageManager::tablePageAt(const VykFileOffset& offset, FynPageId& page
   return pageSetSize(header_.freeTablePageSize, page.size);
 }
 
+// A page of the set can begin here: it lies in the file and, as all pages do, in one block or on whole ones.
+VykMsg* FynPageManager::checkFreePage(std::size_t set, const VykFileOffset& offset) const {
+  const FynPageId page{offset, interop_.pageSets[set]};
+  const std::uint32_t alignment = header_.alignment;
+  const std::uint64_t place = alignment == 0 ? 0 : offset.magnitude() % alignment;
+  if (place == 0 || place + page.size <= alignment) return checkPage(page);
+  return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(page));
+}
+
 // Takes the top page of a chain into memory, where there are no offsets left.
 VykMsg* FynPageManager::loadFreePages(std::size_t set) {
   FynFreePageTable& table = free_[set];
@@ -47,7 +56,7 @@ VykMsg* FynPageManager::loadFreePages(std::size_t set) {
   std::vector<VykFileOffset> offsets(count);
   for (VykFileOffset& offset : offsets) {
     qoPackGetOffset5(buffer, offset);
-    if (VykMsg* cause = checkPage({offset, interop_.pageSets[set]})) return cause;
+    if (VykMsg* cause = checkFreePage(set, offset)) return cause;
   }
   table.offsets = std::move(offsets);
   // Every page brings some of those that are left, so a chain that leads back into itself ends too.

@@ -107,6 +107,7 @@ VykMsg* FynPageManager::deallocate(const FynPageId& page) {
   }
   std::size_t set = 0;
   if (VykMsg* cause = pageSetIndex(page.size, set)) return cause;
+  if (VykMsg* cause = checkFreePage(set, page.offset)) return cause;
   // The committed state knows nothing of a page above its end: that one can be used again at once.
   FynFreePageTable& free = free_[set];
   if (page.offset >= interop_.committedLength && free.offsets.size() < header_.freeTableCapacity) {

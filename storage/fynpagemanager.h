@@ -41,8 +41,8 @@ enum FynTransResult {
 
 // How a new storage file is laid out.
 struct FynPageManagerLayout {
-  std::vector<std::uint32_t>
-      pageSets;  // page sizes; none: pages are only appended, at exactly the size asked for
+  // Page sizes; none: pages are only appended, at exactly the size asked for.
+  std::vector<std::uint32_t> pageSets;
   std::uint32_t freeTableCapacity = 22;  // offsets that one page of a free table holds
   std::uint32_t alignment = 0;  // 0 or a power of two; every page set divides it or is a multiple of it
   std::int32_t initialKB = 0;   // the file is never cut below this length
@@ -163,6 +163,7 @@ class FynPageManager : public FynRoot {
   // Lists of free pages (fynfreepagetable.cpp).
   [[nodiscard]] VykMsg* readDirectory(std::vector<FynFreePageTable>& tables);
   [[nodiscard]] VykMsg* tablePageAt(const VykFileOffset& offset, FynPageId& page) const;
+  [[nodiscard]] VykMsg* checkFreePage(std::size_t set, const VykFileOffset& offset) const;
   [[nodiscard]] VykMsg* loadFreePages(std::size_t set);
   bool takeFreePage(std::size_t set, FynPageId& page);
   [[nodiscard]] VykMsg* addFreedPage(std::size_t set, const VykFileOffset& offset);

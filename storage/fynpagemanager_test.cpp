@@ -463,6 +463,28 @@ TEST_F(PageManager, LeavesAnUnreadableListOfFreePagesAlone) {
   EXPECT_EQ(codes(file->abort()), Codes());
 }
 
+// A damaged page id must not become a free page that overlaps two others.
+TEST_F(PageManager, TakesNoPageThatLiesAcrossOthers) {
+  auto file = make({.pageSets = {512, 1024, 4096, 8192}, .alignment = 4096});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  const FynPageId page = put(*file, std::string(8192, 'a')), next = put(*file, std::string(8192, 'b'));
+  const FynPageId across{page.offset + 512, 8192}, ofTwoBlocks{next.offset - 512, 1024},
+      pastTheEnd{next.end() - 600, 513};
+  for (const FynPageId& wrong : {across, ofTwoBlocks, pastTheEnd}) {
+    EXPECT_EQ(codes(file->deallocate(wrong)), Codes{ISS_PGMNGR_INVALID_PAGEID});
+  }
+  EXPECT_EQ(codes(file->deallocate(page)), Codes());
+  commit(*file);
+
+  const auto offset = static_cast<std::uint32_t>(page.offset.magnitude());
+  std::string& stored = disk[name];
+  stored.replace(stored.find(u32(1) + offset5(0) + offset5(offset)), 14,
+                 u32(1) + offset5(0) + offset5(offset + 512));
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  put(*file, std::string(8192, 'c'));
+  EXPECT_EQ(get(*file, next, 8192), std::string(8192, 'b'));
+}
+
 TEST_F(PageManager, RandomRunsKeepEveryPageAccountedFor) {
   const FynPageManagerLayout layouts[] = {
       {.pageSets = {512, 1024, 2048, 4096}, .freeTableCapacity = 22, .alignment = 0},

@@ -93,7 +93,7 @@ VykMsg* FynPageManager::startShadow() {
 VykMsg* FynPageManager::readyCommit() {
   if (transactionMode_ != fynWrite || interop_.state == FynInteropState::ready) return nullptr;
   if (VykMsg* cause = checkWritable()) return cause;
-  // After a failure, or when memory runs out, the lists of free pages are half joined: there is no second try.
+  // After a failure, or without memory, the lists of free pages are half joined: there is no second try.
   VykMsg* cause = nullptr;
   try {
     cause = prepareCommit();
