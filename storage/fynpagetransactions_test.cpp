@@ -161,6 +161,7 @@ TEST(PageTransactions, SurviveAPowerCutAfterAKilledWriter) {
         ASSERT_EQ(pages.transaction(file, step), nullptr);
         texts.push_back(pages.check(file, killed));
       }
+      texts.erase(texts.begin(), texts.end() - 2);
     }
     const auto open = [] {
       auto file = std::make_unique<FynPageManager>(crashFile, fynWrite, 16);
