@@ -64,7 +64,8 @@ VykMsg* FynPageManager::layOut(const FynPageManagerLayout& layout) {
   header_.noPageSets = layout.pageSets.empty();
   header_.freeTableCapacity = layout.freeTableCapacity;
   header_.alignment = alignment;
-  header_.initialLength = std::int64_t{std::max(layout.initialKB, 0)} * 1024;
+  constexpr std::int32_t mostKB = (1 << 29) - 1;  // that the header can tell
+  header_.initialLength = std::int64_t{std::clamp(layout.initialKB, 0, mostKB)} * 1024;
   header_.interopLength = interop_.storedSize();
   header_.interopPage.offset = header_.headerLength;
   if (noPageSets()) {
