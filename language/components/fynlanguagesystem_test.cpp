@@ -60,8 +60,8 @@ class LanguageSystemTest : public testing::Test {
   }
 
   // The whole explanation of what went wrong; empty when the system was created.
-  std::string create(const std::string& specification, std::uint32_t flags = 0) {
-    FynTextBuffer text(specification);
+  std::string create(const std::string& settings, std::uint32_t flags = 0) {
+    FynTextBuffer text(settings);
     FynSchemaElt value;
     EXPECT_EQ(value.readText(text), nullptr);
     schema_ = VykPointer<FynSchema>(new FynSchema(nullptr));
@@ -107,16 +107,16 @@ const std::string english = "<< language = english Charset = latin1 >>";
 
 TEST_F(LanguageSystemTest, ComesFromTheFileThatTheSettingsLeadTo) {
   const struct {
-    std::string specification, directory;
+    std::string settings, directory;
   } cases[] = {{english, "/latin1/english"},
                {"<< language = English Charset = Latin1 >>", "/latin1/english"},
                {"<< language = english Charset = latin1 territory = usa >>", "/latin1/english/usa"},
                {"<< Charset = latin1 >>", "/latin1"},
                {"<< subprotocol = any >>", ""}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(c.specification);
+    SCOPED_TRACE(c.settings);
     library_.write(c.directory + "/lss.fyn", definition("ownKey = 1"));
-    ASSERT_EQ(create(c.specification), "");
+    ASSERT_EQ(create(c.settings), "");
     EXPECT_EQ(schema_->value(SCHEMA_KEY_LanguageSystem).lookup("ownKey").number(), 1);
     EXPECT_EQ(searchPath("system"), VykString(library_.path()));
     EXPECT_EQ(searchPath("database"), "/database");
@@ -161,7 +161,7 @@ TEST_F(LanguageSystemTest, SaysWhatIsWrongWithTheSettings) {
       "usable language system schema.|";
   const std::string file = library_.write("latin1/english/lss.fyn", "StopWordList = ( a )");
   const struct {
-    std::string specification, cause;
+    std::string settings, cause;
   } cases[] = {
       {"english", "Database schema does not contain a language specification."},
       {"<< language = english >>",
@@ -171,7 +171,7 @@ TEST_F(LanguageSystemTest, SaysWhatIsWrongWithTheSettings) {
                     "\" contains invalid language protocol key \"StopWordList\".  Should be "
                     "\"LanguageSystem\"."},
   };
-  for (const auto& c : cases) EXPECT_EQ(create(c.specification), cannot + c.cause);
+  for (const auto& c : cases) EXPECT_EQ(create(c.settings), cannot + c.cause);
   for (const char* name : {"..", ".", "\"../latin1\"", "\"a\\\\b\"", "none"}) {
     const std::string message = create("<< language = "s + name + " Charset = latin1 >>");
     EXPECT_TRUE(message.starts_with(cannot)) << message;

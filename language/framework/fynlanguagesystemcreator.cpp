@@ -41,7 +41,7 @@ VykMsg* FynLanguageSystemCreator::create(FynSchema& schema,
 VykMsg* FynLanguageSystemCreator::resolve(FynSchema& schema) const {
   // A copy: the value may belong to the environment, which this database must not change.
   FynSchemaElt definition = schema.value(SCHEMA_KEY_LanguageSystem).deepCopy(true);
-  VykMsg* cause = definition.isAssocList() ? chooseSpecification(definition) : VykError(FYN_LSS_MISSINGLANG);
+  VykMsg* cause = definition.isAssocList() ? chooseLanguage(definition) : VykError(FYN_LSS_MISSINGLANG);
   FynSchemaElt paths;
   if (!cause) cause = paths.set(key(SCHEMA_KEY_System), libraryDirectory_);
   if (!cause) cause = paths.set(key(SCHEMA_KEY_Database), databaseDirectory_);
@@ -50,9 +50,9 @@ VykMsg* FynLanguageSystemCreator::resolve(FynSchema& schema) const {
         definition.set(key(SCHEMA_KEY_SubProtocol), VykResultString(OLI_SUBPROTO_LSS_Old8BitCompat, true));
     if (!cause) cause = definition.set(key(SCHEMA_KEY_SearchPath), paths);
   } else if (!cause) {
-    const FynSchemaElt specification = definition;
+    const FynSchemaElt settings = definition;
     VykString directory;
-    cause = readDefinition(specification, definition, directory);
+    cause = readDefinition(settings, definition, directory);
     if (!cause && definition.lookup(key(SCHEMA_KEY_SearchPath)).isNil()) {
       cause = paths.set(key(SCHEMA_KEY_Language), directory);
       if (!cause) cause = definition.set(key(SCHEMA_KEY_SearchPath), paths);
@@ -62,29 +62,29 @@ VykMsg* FynLanguageSystemCreator::resolve(FynSchema& schema) const {
   return cause ? VykError(cause, FYN_LSS_RESOLVELSS) : nullptr;
 }
 
-// A specification may name a language or a tokenizer of the old kind. What the database itself says wins over
+// The settings may name a language or a tokenizer of the old kind. What the database itself says wins over
 // what it inherits.
-VykMsg* FynLanguageSystemCreator::chooseSpecification(FynSchemaElt& specification) const {
-  const FynSchemaElt tokenizer = specification.findEntry(key(SCHEMA_KEY_Tokenizer));
-  const FynSchemaElt language = specification.findEntry(key(SCHEMA_KEY_Language));
+VykMsg* FynLanguageSystemCreator::chooseLanguage(FynSchemaElt& settings) const {
+  const FynSchemaElt tokenizer = settings.findEntry(key(SCHEMA_KEY_Tokenizer));
+  const FynSchemaElt language = settings.findEntry(key(SCHEMA_KEY_Language));
   if (!tokenizer.isNil() && !language.isNil()) {
     if (tokenizer.hasFlag(FynSchemaElt::database) && language.hasFlag(FynSchemaElt::database)) {
       return VykError(FYN_LSS_LIDTOK_CONFLICT, tokenizer.value().string(), language.value().string());
     }
     const std::int32_t loser =
         language.hasFlag(FynSchemaElt::database) ? SCHEMA_KEY_Tokenizer : SCHEMA_KEY_Language;
-    if (VykMsg* message = specification.set(key(loser), {})) return message;
+    if (VykMsg* message = settings.set(key(loser), {})) return message;
   }
-  const VykString name = specification.lookup(key(SCHEMA_KEY_Language)).string();
-  const VykString charset = specification.lookup(key(SCHEMA_KEY_Charset)).string();
+  const VykString name = settings.lookup(key(SCHEMA_KEY_Language)).string();
+  const VykString charset = settings.lookup(key(SCHEMA_KEY_Charset)).string();
   return !name.empty() && charset.empty() ? VykError(FYN_LSS_LIDCHARSET_INCOMPLETE, name, charset) : nullptr;
 }
 
-VykMsg* FynLanguageSystemCreator::readDefinition(const FynSchemaElt& specification, FynSchemaElt& definition,
+VykMsg* FynLanguageSystemCreator::readDefinition(const FynSchemaElt& settings, FynSchemaElt& definition,
                                                  VykString& directory) const {
   directory = libraryDirectory_;
   for (const std::int32_t part : {SCHEMA_KEY_Charset, SCHEMA_KEY_Language, SCHEMA_KEY_Territory}) {
-    const VykString name = specification.lookup(key(part)).string();
+    const VykString name = settings.lookup(key(part)).string();
     if (!isDirectoryName(name)) return VykError(VYK_NO_SUCH_FILE, name);
     if (!name.empty()) directory = subdirectory(directory, name);
   }
@@ -103,7 +103,7 @@ VykMsg* FynLanguageSystemCreator::readDefinition(const FynSchemaElt& specificati
   definition = entry.value();
   if (VykMsg* message = definition.become(FynSchemaElt::assocListKind)) return message;
   for (const std::int32_t part : {SCHEMA_KEY_Language, SCHEMA_KEY_Charset}) {
-    const FynSchemaElt given = specification.findEntry(key(part));
+    const FynSchemaElt given = settings.findEntry(key(part));
     if (given.isNil() || !definition.findEntry(key(part)).isNil()) continue;
     if (VykMsg* message = definition.insertEntry(given)) return message;
   }

@@ -18,9 +18,8 @@ class FynLanguageSystemCreator {
   VykMsg* create(FynSchema& schema, VykPointer<FynLanguageSystem>& languageSystem) const;
 
  private:
-  VykMsg* chooseSpecification(FynSchemaElt& specification) const;
-  VykMsg* readDefinition(const FynSchemaElt& specification, FynSchemaElt& definition,
-                         VykString& directory) const;
+  VykMsg* chooseLanguage(FynSchemaElt& settings) const;
+  VykMsg* readDefinition(const FynSchemaElt& settings, FynSchemaElt& definition, VykString& directory) const;
   VykMsg* make(const FynSchemaElt& entry, VykPointer<FynLanguageSystem>& languageSystem) const;
 
   VykString libraryDirectory_, databaseDirectory_;
