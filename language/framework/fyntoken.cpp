@@ -10,8 +10,8 @@ void FynToken::reset(FynLanguageSystem* owner) {
 }
 
 void FynTokenList::grow(std::size_t capacity) {
+  if (capacity > tokens_.size()) tokens_.resize(capacity);
   capacity_ = std::max(capacity_, capacity);
-  if (capacity_ > tokens_.size()) tokens_.resize(capacity_);
 }
 
 void FynTokenList::replaceAt(std::size_t index, FynTokenList& parts) {
