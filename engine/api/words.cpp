@@ -52,7 +52,9 @@ int sScanWordDB(sDatabase* database, const char* text, int textLength, int* curs
 }
 
 int sStopWordDB(sDatabase* database, const char* word, int length) {
-  return database->languageSystem().stopWords().isStopWord(FynTextBuffer(viewOf(word, length)));
+  FynTextBuffer buffer;
+  buffer.borrow(const_cast<char*>(word), std::max(length, 0));  // to be read only
+  return database->languageSystem().stopWords().isStopWord(buffer);
 }
 
 int sCanonizeWordDB(sDatabase* database, char* word, int size, int* length) {
