@@ -195,8 +195,8 @@ TEST_F(TextTest, EndsCopiesWithAZeroByte) {
   const struct {
     int size;
     std::string content;
-  } cases[] = {
-      {0, "##########"}, {1, "\0#########"s}, {3, "ab\0#######"s}, {4, "abc\0######"s}, {10, "abc\0######"s}};
+  } cases[] = {{INT32_MIN, "##########"}, {0, "##########"},   {1, "\0#########"s},
+               {3, "ab\0#######"s},       {4, "abc\0######"s}, {10, "abc\0######"s}};
   for (const auto& c : cases) {
     std::memset(target, '#', 10);
     EXPECT_EQ(sContentsAsZString(text_, target, c.size, &length), 0);

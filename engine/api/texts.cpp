@@ -77,8 +77,8 @@ int sTextNullTerminate(sText* text) {
 
 int sContentsAsZString(sText* text, char* target, int targetSize, int* length) {
   *length = text->buffer.length() + 1;
-  const int count = std::min(text->buffer.length(), targetSize - 1);
-  if (count >= 0) *std::copy_n(text->buffer.data(), count, target) = '\0';
+  if (targetSize < 1) return 0;
+  *std::copy_n(text->buffer.data(), std::min(text->buffer.length(), targetSize - 1), target) = '\0';
   return 0;
 }
 
