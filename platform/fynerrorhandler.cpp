@@ -126,15 +126,14 @@ void FynSendNumberedMessage(const FynMessageCallbacks* callbacks, int type, std:
 FynErrorHandler::FynErrorHandler(FynMessageCallback information, FynMessageCallback warning,
                                  FynMessageCallback internal)
     : callbacks_{information, warning, internal} {
-  if (common.users++ == 0) {
-    common.callbacks = callbacks_;
-    return;
+  if (common.users == 0) common.callbacks = callbacks_;
+  if (common.callbacks.internal != internal) {
+    if (!common.log && qoCreateTemp(qoTempDir(), "fynogXXXXXX", common.log, ".txt")) this->internal(41);
+    common.callbacks.internal = nullptr;
   }
   if (common.callbacks.information != information) common.callbacks.information = nullptr;
   if (common.callbacks.warning != warning) common.callbacks.warning = nullptr;
-  if (common.callbacks.internal == internal) return;
-  common.callbacks.internal = nullptr;
-  if (!common.log && qoCreateTemp(qoTempDir(), "fynogXXXXXX", common.log, ".txt")) this->internal(41);
+  ++common.users;  // last: a client that could not be made must not be waited for
 }
 
 FynErrorHandler::~FynErrorHandler() {

@@ -189,7 +189,10 @@ class ClientTest : public testing::Test, public FynHost {
   }
   ~ClientTest() override { FynHost::install(nullptr); }
   VykString libraryDirectory() const override { return VykString(directory_.path()); }
-  VykString temporaryDirectory() const override { return VykString(directory_.path()); }
+  VykString temporaryDirectory() const override {
+    if (withoutMemory_) throw std::bad_alloc();
+    return VykString(directory_.path());
+  }
   std::int32_t systemNumber(std::int32_t key, std::int32_t missing) const override {
     return key == SCHEMA_KEY_APICallAuditing ? audits_ : missing;
   }
@@ -197,6 +200,7 @@ class ClientTest : public testing::Test, public FynHost {
 
   TemporaryDirectory directory_;
   std::int32_t audits_ = 0;
+  bool withoutMemory_ = false;
 };
 
 TEST_F(ClientTest, GetsEachKindOfMessageThroughItsCallback) {
@@ -243,6 +247,15 @@ TEST_F(ClientTest, SharesTheCallbacksOnWhichAllAgree) {
   EXPECT_EQ(directory_.read(log.substr(directory_.path().size() + 1)),
             "sMessage: vsprintf overflowed internal buffer, could be a problem!\n"
             "[ERR 0012] wrong\nnobody's\n");
+}
+
+TEST_F(ClientTest, IsNotDisturbedByOneThatCannotBeMade) {
+  const FynErrorHandler handler(onInformation, onWarning, onInternal);
+  withoutMemory_ = true;
+  EXPECT_THROW(FynErrorHandler(nullptr, nullptr, onOtherInternal), std::bad_alloc);
+  sMessage(fynInternalText, "still ");
+  sMessage(fynInformation, "here");
+  EXPECT_EQ(take(), "e:still i:here");
 }
 
 TEST_F(ClientTest, TakesPlainCallsOfAnApplication) {
