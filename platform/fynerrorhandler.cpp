@@ -184,7 +184,8 @@ extern "C" FYN_EXPORT void sMessage(int type, ...) {
     } else {
       std::string text(longestText + 2, '\0');
       const int length = std::vsnprintf(text.data(), text.size(), va_arg(given, const char*), given);
-      text.resize(length < 0 ? 0 : std::min(static_cast<std::size_t>(length), longestText + 1));
+      // The length is below 0 when it does not fit an int.
+      text.resize(std::min(static_cast<std::size_t>(length), longestText + 1));
       deliver(nullptr, type, text);
     }
   } catch (const std::bad_alloc&) {

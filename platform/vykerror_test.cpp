@@ -268,9 +268,11 @@ TEST_F(ClientTest, TakesPlainCallsOfAnApplication) {
   sMessage(7, 12);
   sMessage(9, "text");
   sMessage(5, "%2001d", 1);
+  sMessage(5, "%2147483648d", 1);
   EXPECT_EQ(take(),
             "i:half 0.5\nw:5\ne:[ERR 0065] -7 of a.fdb\ne:[ERR 0046] open on  \ne:[ERR 0012] wrong\n"
             "e:FynErrorHandler: unknown message type <9>\n"
+            "e:sMessage: vsprintf overflowed internal buffer, could be a problem!\n"
             "e:sMessage: vsprintf overflowed internal buffer, could be a problem!\n");
 }
 
