@@ -30,6 +30,12 @@ struct StoredValue {
   }
 };
 
+VykMsg* store(const FynSchemaElt& element, std::vector<unsigned char>& data) {
+  data.resize(element.interopSize());
+  FynPackedBuffer buffer(data);
+  return element.interopStore(buffer);
+}
+
 }  // namespace
 
 FynSchema_Db::FynSchema_Db(const VykSearchPath& searchPath, const VykString& definitionFileName,
@@ -113,18 +119,17 @@ VykMsg* FynSchema_Db::parseDefFile(const VykString& name, LoadMode mode) {
 }
 
 VykMsg* FynSchema_Db::read() {
-  std::vector<unsigned char> data;
-  VykMsg* message = readStored(data);
+  VykMsg* message = readStored(seen_);
   const std::int32_t code = VykResultCode(message);
   if (!oldRecord_ && (code == ISS_PGMNGR_KEY_NOT_FOUND || code == ISS_PGMNGR_NO_KEY)) {
     oldRecord_ = std::make_unique<FynOldSchemaRecord>(*pageManager_);
-    message = readStored(data);
+    message = readStored(seen_);
     if (VykResultCode(message) == SCHEMA_OLDSCHEMA_GETKEY_FAIL) {
       oldRecord_.reset();
       return VykError(SCHEMA_READ_NOT);
     }
   }
-  return message ? message : restore(data);
+  return message ? message : restore(seen_, root());
 }
 
 // What the file holds now.
@@ -142,16 +147,11 @@ VykMsg* FynSchema_Db::readStored(std::vector<unsigned char>& data) const {
   return pageManager_->get(value.page, 0, data.data(), value.length);
 }
 
-VykMsg* FynSchema_Db::restore(const std::vector<unsigned char>& data) {
-  FynSchemaElt element;
+VykMsg* FynSchema_Db::restore(const std::vector<unsigned char>& data, FynSchemaElt& settings) const {
   FynPackedBuffer buffer(data);
-  if (VykMsg* message = oldRecord_ ? oldRecord_->restore(buffer, element) : element.interopRestore(buffer)) {
-    return message;
-  }
-  if (!element.isAssocList()) return VykError(SCHEMA_READ_NOT);
-  root() = element;
-  seen_ = data;
-  return nullptr;
+  VykMsg* message = oldRecord_ ? oldRecord_->restore(buffer, settings) : settings.interopRestore(buffer);
+  if (message) return message;
+  return settings.isAssocList() ? nullptr : VykError(SCHEMA_READ_NOT);
 }
 
 VykMsg* FynSchema_Db::write() {
@@ -162,11 +162,8 @@ VykMsg* FynSchema_Db::write() {
     if (VykMsg* message = stored.insertEntry(entry)) return message;
   }
   stored.copyProperties(root());
-  std::vector<unsigned char> data(stored.interopSize());
-  FynPackedBuffer buffer(data);
-  VykMsg* cause = stored.interopStore(buffer);
-  if (cause || !buffer.ok()) return VykError(cause, SCHEMA_WRITE_BADINTEROP);
-  data.resize(buffer.cursor());
+  std::vector<unsigned char> data;
+  if (VykMsg* cause = store(stored, data)) return VykError(cause, SCHEMA_WRITE_BADINTEROP);
   const auto length = static_cast<std::uint32_t>(data.size());
 
   // The page to free is the one that the key names now: another process may have moved the schema.
@@ -192,21 +189,42 @@ VykMsg* FynSchema_Db::write() {
 
 VykMsg* FynSchema_Db::beginTransaction(FynMode mode) {
   transactionMode_ = mode;
-  return reloadIfChanged();
-}
-
-// Takes over a schema that another process has committed since this one was read. Only the bytes tell: after
-// a few commits the schema lies where it lay before.
-VykMsg* FynSchema_Db::reloadIfChanged() {
   if (!pageManager_ || loadMode_ == notLoaded) return nullptr;
+  // Only the bytes tell whether others have committed a schema: after a few commits it lies where it lay
+  // before.
   std::vector<unsigned char> data;
   if (VykMsg* message = readStored(data)) return message;
   if (data == seen_) return nullptr;
-  VykMsg* message = restore(data);
-  if (!message) message = combine({});
-  if (!message && canonizer_) message = checkDbFields(*canonizer_);
-  if (message) seen_.clear();  // the next transaction tries again
-  return message;
+  FynSchemaElt before, after;
+  if (VykMsg* message = restore(seen_, before)) return message;
+  if (VykMsg* message = restore(data, after)) return message;
+  if (VykMsg* message = takeOver(before, after, root())) return message;
+  if (!snapshot_.isNil()) {
+    if (VykMsg* message = takeOver(before, after, snapshot_)) return message;
+  }
+  fieldsPending_ = fields_.count() > after.lookup(FynSchemaKey(SCHEMA_KEY_DbFields)).count();
+  seen_ = std::move(data);
+  return nullptr;
+}
+
+// Changes the settings as others have changed the stored ones. What only this schema has stays: options of
+// its application, what its definition file says, fields that wait to be stored.
+VykMsg* FynSchema_Db::takeOver(const FynSchemaElt& before, const FynSchemaElt& after,
+                               FynSchemaElt& settings) {
+  for (const FynSchemaElt& entry : FynSchemaEltIterator(after)) {
+    const FynSchemaElt old = before.findEntry(entry.key());
+    VykMsg* message = nullptr;
+    if (entry.key().compare(FynSchemaKey(SCHEMA_KEY_DbFields)) == 0) {
+      message = takeOverFields(old.value(), entry.value(), settings);
+    } else {
+      std::vector<unsigned char> was, is;
+      store(old, was);
+      store(entry, is);
+      if (was != is) message = settings.insertEntry(entry.deepCopy(true));
+    }
+    if (message) return message;
+  }
+  return nullptr;
 }
 
 void FynSchema_Db::snapshot() {

@@ -10,8 +10,8 @@
 //   12  page id           the page that holds them: the settings in the stored form of schema elements
 //
 // The schema takes part in the database's transactions: `snapshot` before a change, `commit` in the first
-// phase, `endTransaction` when the files are committed, or `abort`. Another process may commit a schema
-// between two transactions; the next `beginTransaction` takes it over.
+// phase, `endTransaction` when the files are committed, or `abort`. Another process may commit changes
+// between two transactions; the next `beginTransaction` takes them over, and keeps what was changed here.
 #pragma once
 
 #include <cstdint>
@@ -44,8 +44,8 @@ class FynSchema_Db : public FynSchema {
   enum LoadMode { openReadOnly = 0, openReadWrite = 1, creation = 2, notLoaded = 3 };
   // `extra` is what the application gives at a creation.
   VykMsg* load(const FynSchemaElt& extra, LoadMode mode);
-  // Settles the numbers of the fields and turns field lists into numbers. The canonizer must live as long as
-  // the schema is used. At a creation this stores the schema.
+  // Settles the numbers of the fields and turns field lists into numbers. At a creation this stores the
+  // schema.
   VykMsg* checkDbFields(FynNameCanonizer& canonizer);
 
   // One element for each field, in the order of their numbers, which never change. An element is the
@@ -71,9 +71,11 @@ class FynSchema_Db : public FynSchema {
   VykMsg* combine(const FynSchemaElt& extra);
   VykMsg* read();
   VykMsg* readStored(std::vector<unsigned char>& data) const;
-  VykMsg* restore(const std::vector<unsigned char>& data);
+  VykMsg* restore(const std::vector<unsigned char>& data, FynSchemaElt& settings) const;
   VykMsg* write();
-  VykMsg* reloadIfChanged();
+  static VykMsg* takeOver(const FynSchemaElt& before, const FynSchemaElt& after, FynSchemaElt& settings);
+  static VykMsg* takeOverFields(const FynSchemaElt& before, const FynSchemaElt& after,
+                                FynSchemaElt& settings);
 
   VykMsg* canonizeFieldName(FynSchemaElt& name, bool checkLength) const;
   VykMsg* canonizeNewFields();
@@ -85,7 +87,7 @@ class FynSchema_Db : public FynSchema {
   VykSearchPath searchPath_;
   VykString definitionFileName_;
   FynPageManager* pageManager_;
-  FynNameCanonizer* canonizer_ = nullptr;
+  FynNameCanonizer* canonizer_ = nullptr;  // during checkDbFields
   std::unique_ptr<FynOldSchemaRecord> oldRecord_;
 
   FynSchemaElt fields_;
@@ -96,6 +98,6 @@ class FynSchema_Db : public FynSchema {
   LoadMode loadMode_ = notLoaded;
   FynMode transactionMode_ = fynNoMode;
   bool fieldsPending_ = false;  // fields were added at the open and wait to be stored
-  // The stored bytes that `root` stands for, and those that this transaction wrote.
+  // The stored bytes that `root` takes account of, and those that this transaction wrote.
   std::vector<unsigned char> seen_, written_;
 };

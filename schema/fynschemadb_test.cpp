@@ -246,6 +246,48 @@ TEST_F(FynSchemaDbTest, AnAbortKeepsWhatOthersCommitted) {
   EXPECT_EQ(names(*mine), "TITLE NOTES ");
 }
 
+// Options may be set outside of a transaction. They belong to who set them, until a commit stores them.
+TEST_F(FynSchemaDbTest, KeepsItsOwnOptionsWhenOthersCommit) {
+  create("title (D)\nbody (D)\n");
+  const auto mine = open(), theirs = open();
+  const auto options = [&] {
+    std::string text(mine->value("color").string().view());
+    if (mine->isHideFieldLabels()) text += " hidden";
+    for (const FynSchemaElt& field : FynSchemaEltIterator(mine->fields())) {
+      text += field.getProperty("display").isEmpty() ? " -" : " D";
+    }
+    return text;
+  };
+  const auto hide = [](FynSchema_Db& schema, std::size_t number) {
+    schema.snapshot();
+    FynSchemaElt(schema.fields().at(number)).setProperty("display", 0);
+  };
+  hide(*mine, 2);
+  mine->setValue("HideFieldLabels", 1);
+  commit(*files_, *theirs, [&] {
+    hide(*theirs, 1);
+    theirs->setValue("color", "blue");
+  });
+  ASSERT_EQ(files_->start(fynRead), qoTransSuccess);
+  ASSERT_EQ(mine->beginTransaction(fynRead), nullptr);
+  EXPECT_EQ(options(), "blue hidden - -");
+  mine->abort();
+  ASSERT_EQ(files_->abort(), nullptr);
+  EXPECT_EQ(options(), "blue - D") << "without its own changes, but with those of the others";
+}
+
+TEST_F(FynSchemaDbTest, FieldsThatWaitGiveWayToThoseThatOthersStored) {
+  create("title (D)\n");
+  define("title (D)\nnotes (D)\ndate (D)\nFieldList = last date\n");
+  const auto mine = open();
+  define("title (D)\nnotes (D)\nauthor (D)\nplace (D)\n");
+  const auto theirs = open();
+  commit(*files_, *theirs, [] {});
+  commit(*files_, *mine, [] {});
+  EXPECT_EQ(names(*mine), "TITLE NOTES AUTHOR PLACE ");
+  EXPECT_TRUE(mine->value(SCHEMA_KEY_FieldList).isNil()) << "its numbers are those of other fields now";
+}
+
 TEST_F(FynSchemaDbTest, CreationFailsOnABadDefinition) {
   const struct {
     std::string definition;

@@ -7,6 +7,9 @@ namespace {
 
 constexpr std::size_t longestName = 29;
 
+// What may change after a field was made.
+constexpr std::int32_t attributes[] = {SCHEMA_KEY_Display, SCHEMA_KEY_Title, SCHEMA_KEY_Search};
+
 }  // namespace
 
 VykMsg* FynSchema_Db::canonizeFieldName(FynSchemaElt& name, bool checkLength) const {
@@ -43,7 +46,9 @@ VykMsg* FynSchema_Db::checkDbFields(FynNameCanonizer& canonizer) {
   resolveFieldLists();
   if (loadMode_ != creation) return nullptr;
   loadMode_ = openReadWrite;
-  return write();
+  VykMsg* message = write();
+  seen_ = written_;  // at once: an aborted creation leaves no database
+  return message;
 }
 
 VykMsg* FynSchema_Db::canonizeNewFields() {
@@ -83,13 +88,35 @@ void FynSchema_Db::adoptListedFields(const FynSchemaElt& listed) {
       continue;
     }
     FynSchemaElt stored = fields_.at(i);
-    for (const std::int32_t attribute : {SCHEMA_KEY_Display, SCHEMA_KEY_Title, SCHEMA_KEY_Search}) {
+    for (const std::int32_t attribute : attributes) {
       const FynSchemaElt value = listed.at(i).getProperty(FynSchemaKey(attribute));
       const bool notIndexed = !stored.getProperty(FynSchemaKey(SCHEMA_KEY_NoIndex)).isEmpty();
       if (attribute == SCHEMA_KEY_Search && notIndexed && !value.isNil()) continue;
       stored.setProperty(FynSchemaKey(attribute), value);
     }
   }
+}
+
+VykMsg* FynSchema_Db::takeOverFields(const FynSchemaElt& before, const FynSchemaElt& after,
+                                     FynSchemaElt& settings) {
+  FynSchemaElt fields = settings.lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
+  for (std::size_t i = 1; i <= after.count(); ++i) {
+    FynSchemaElt field = fields.at(i);
+    if (field.compare(after.at(i)) != 0) {
+      // Fields that wait here give way, and with them the lists that may hold their numbers.
+      if (!field.isNil()) settings.set(FynSchemaKey(SCHEMA_KEY_FieldList), {});
+      while (fields.count() >= i) fields.removeAt(i);
+      if (VykMsg* message = fields.append(after.at(i).deepCopy(true))) return message;
+      continue;
+    }
+    for (const std::int32_t attribute : attributes) {
+      const FynSchemaElt& key = FynSchemaKey(attribute);
+      const FynSchemaElt value = after.at(i).getProperty(key);
+      if (value.compare(before.at(i).getProperty(key)) == 0) continue;
+      if (VykMsg* message = field.setProperty(key, value)) return message;
+    }
+  }
+  return nullptr;
 }
 
 void FynSchema_Db::resolveFieldLists() {
