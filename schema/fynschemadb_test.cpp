@@ -289,11 +289,15 @@ TEST_F(FynSchemaDbTest, FieldsThatWaitGiveWayToThoseThatOthersStored) {
 }
 
 TEST_F(FynSchemaDbTest, CreationFailsOnABadDefinition) {
+  FynSchemaElt fieldsAsText;
+  fieldsAsText.set("Dbfields", "title");
   const struct {
     std::string definition;
     std::int32_t code;
+    FynSchemaElt extra = {};
   } cases[] = {
       {"", SCHEMA_DB_NODBFIELDS},
+      {"title (D)\n", SCHEMA_DB_NODBFIELDS, fieldsAsText},
       {"title (D)\nTITLE (D)\n", SCHEMA_DB_FIELD_REDEF},
       {std::string(30, 'a') + " (D)\n", SCHEMA_DB_FIELD_TOOLONG},
       {"title (DX)\n", SCHEMA_DBSCHEMA_FILE_FAIL_LOAD},
@@ -306,7 +310,7 @@ TEST_F(FynSchemaDbTest, CreationFailsOnABadDefinition) {
     define(c.definition);
     ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
     const auto schema = make(files_.get());
-    VykMsg* message = schema->load({}, FynSchema_Db::creation);
+    VykMsg* message = schema->load(c.extra, FynSchema_Db::creation);
     if (!message) message = schema->checkDbFields(upper_);
     EXPECT_EQ(VykResultCode(message), c.code) << c.definition;
     ASSERT_EQ(files_->abort(), nullptr);

@@ -24,7 +24,7 @@ VykMsg* FynSchema_Db::canonizeFieldName(FynSchemaElt& name, bool checkLength) co
 VykMsg* FynSchema_Db::checkDbFields(FynNameCanonizer& canonizer) {
   canonizer_ = &canonizer;
   fields_ = value(SCHEMA_KEY_DbFields);
-  if (fields_.isNil()) return VykError(SCHEMA_DB_NODBFIELDS);
+  if (fields_.isNil() || fields_.isAtom()) return VykError(SCHEMA_DB_NODBFIELDS);
   if (fields_.count() > mostFields) return VykError(SCHEMA_DB_TOOMANY_FIELDS, mostFields + 1);
 
   bool changed = loadMode_ == creation;
