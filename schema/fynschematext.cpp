@@ -178,37 +178,36 @@ class FynSchemaTextReader {
     }
   }
 
+  // The value itself; `peekKind` has seen how it begins.
   VykMsg* body(Elt& out) {
     skipBlanks();
     switch (out.kind()) {
       case Elt::numberKind:
-        return number(out);
+        number(out);
+        return nullptr;
       case Elt::stringKind:
         return string(out);
       case Elt::bytesKind:
         return bytes(out);
       case Elt::listKind:
-        return items(out, '(', ')', SCHEMA_ELTREP_MISS_OPEN_PAREN, SCHEMA_ELTREP_UNCLOSED_PARENS);
+        return items(out, ')', SCHEMA_ELTREP_UNCLOSED_PARENS);
       case Elt::vectorKind:
-        return items(out, '[', ']', SCHEMA_ELTREP_MISS_OPEN_SQBRACKET, SCHEMA_ELTREP_UNCLOSED_SQBRACKET);
+        return items(out, ']', SCHEMA_ELTREP_UNCLOSED_SQBRACKET);
       default:
         return assocList(out);
     }
   }
 
   // At most 40 characters; a value of more than 32 bits wraps.
-  VykMsg* number(Elt& out) {
+  void number(Elt& out) {
     const std::size_t start = position_;
     const bool negative = peek() == '-';
     if (negative || peek() == '+') ++position_;
-    if (atEnd()) return VykError(SCHEMA_READ_UNEXPECTED_EOF);
-    if (!isDigit(peek())) return VykError(SCHEMA_READ_BADLONG, excerpt(start));
     std::uint32_t value = 0;
     while (position_ < start + 40 && isDigit(peek())) {
       value = value * 10 + static_cast<std::uint32_t>(text_[position_++] - '0');
     }
     out = Elt(static_cast<std::int32_t>(negative ? 0 - value : value));
-    return nullptr;
   }
 
   VykMsg* string(Elt& out) {
@@ -233,12 +232,12 @@ class FynSchemaTextReader {
   }
 
   VykMsg* bytes(Elt& out) {
-    const std::size_t start = position_;
+    const std::size_t start = position_++;
     std::string value;
-    VykMsg* message = expect('<');
-    if (message) message = VykError(message, SCHEMA_READ_BADHEX, excerpt(start));
-    while (!message && !accept('>')) message = hexPair(value, start);
-    if (message) return VykError(message, SCHEMA_READ_BADBYTES_ELT, excerpt(start));
+    while (!accept('>')) {
+      if (VykMsg* cause = hexPair(value, start))
+        return VykError(cause, SCHEMA_READ_BADBYTES_ELT, excerpt(start));
+    }
     out = Elt::makeBytes(value);
     return nullptr;
   }
@@ -256,9 +255,8 @@ class FynSchemaTextReader {
     return nullptr;
   }
 
-  VykMsg* items(Elt& out, char open, char close, std::int32_t missing, std::int32_t unclosed) {
-    if (!accept(open)) return VykError(missing, excerpt());
-    const std::size_t start = position_;
+  VykMsg* items(Elt& out, char close, std::int32_t unclosed) {
+    const std::size_t start = ++position_;
     while (!accept(close)) {
       Elt item;
       if (VykMsg* message = element(item)) return message;
@@ -269,7 +267,7 @@ class FynSchemaTextReader {
   }
 
   VykMsg* assocList(Elt& out) {
-    if (!accept("<<")) return VykError(SCHEMA_ELTREP_MISS_OPEN_DANGLEBRACKETS, excerpt());
+    position_ += 2;
     if (VykMsg* message = entries(out)) return message;
     return accept(">>") ? nullptr : VykError(SCHEMA_ELTREP_UNCLOSED_DANGLEBRACKETS, excerpt());
   }
