@@ -7,8 +7,10 @@
 #include <cstdlib>
 #include <dirent.h>
 #include <fcntl.h>
+#include <filesystem>
 #include <string>
 #include <sys/stat.h>
+#include <system_error>
 #include <unistd.h>
 #include <vector>
 
@@ -36,9 +38,10 @@ std::string directoryOf(const std::string& path) {
 // Waits until the names in a directory are on the disk.
 VykMsg* flushDirectory(const std::string& directory) {
   const int handle = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  // Not every file system can do it (EINVAL), and a directory that may not be read cannot be asked.
-  VykMsg* cause = handle >= 0 && ::fsync(handle) != 0 && errno != EINVAL ? VykWin32Error() : nullptr;
-  if (handle >= 0) ::close(handle);
+  // A directory that may not be read, or has moved, cannot be asked, and not every file system can do it.
+  if (handle < 0) return errno == EACCES || errno == ENOENT ? nullptr : VykWin32Error();
+  VykMsg* cause = ::fsync(handle) != 0 && errno != EINVAL ? VykWin32Error() : nullptr;
+  ::close(handle);
   return cause;
 }
 
@@ -58,7 +61,11 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
     errno = S_ISDIR(opened_.st_mode) ? EISDIR : ENOTSUP;
     return false;
   }
-  void markNew() { isNew_ = true; }
+  // A new file is on the disk only when its directory is, too.
+  void isNewIn(const std::string& directory) {
+    std::error_code none;
+    newIn_ = std::filesystem::absolute(directory, none).string();  // the process may go elsewhere
+  }
   bool takeRightsOf(const VykWin32BinaryFile& other) {
     return ::fchmod(handle_, other.opened_.st_mode & 0777) == 0;
   }
@@ -93,10 +100,9 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
 
   VykMsg* flush() override {
     VykMsg* cause = ::fdatasync(handle_) == 0 ? nullptr : VykWin32Error();
-    // A new file also needs its name, or nobody finds it after a crash.
-    if (!cause && isNew_) cause = flushDirectory(directoryOf(systemName(name_)));
+    if (!cause && !newIn_.empty()) cause = flushDirectory(newIn_);
     if (cause) return VykError(cause, VYK_FAILED_FILE_FLUSH, name_);
-    isNew_ = false;
+    newIn_.clear();
     return nullptr;
   }
 
@@ -142,7 +148,7 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
   int handle_ = -1;
   VykString name_;
   struct stat opened_ = {};
-  bool isNew_ = false;
+  std::string newIn_;  // the directory of a new file, until the first flush
 };
 
 // Puts a copy of `source` in the place of `target`, which stays as it was until the copy is complete.
@@ -165,10 +171,10 @@ class SystemFiles : public VykFileSystem {
     auto created = std::make_unique<VykWin32BinaryFile>();
     const std::string path = systemName(name);
     const mode_t rights = access == Access::userOnly ? 0600 : 0666;
+    created->isNewIn(directoryOf(path));
     if (!created->takeHandle(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, rights), name)) {
       return VykError(VykWin32Error(), VYK_FAILED_FILE_CREATE, name);
     }
-    created->markNew();
     file = std::move(created);
     return nullptr;
   }

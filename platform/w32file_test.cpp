@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <iterator>
 #include <string>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -91,6 +92,19 @@ TEST_F(BinaryFiles, SaysHowMuchAFullDiskTook) {
   }
   EXPECT_EQ(VykResultCode(result), VYK_FAILED_FILE_WRITE);
   EXPECT_EQ(done, 150u);
+}
+
+TEST_F(BinaryFiles, SaysWhenTheNameOfANewFileIsNotOnTheDisk) {
+  std::unique_ptr<VykAbsBinaryFile> file;
+  ASSERT_EQ(VykBinaryFileCreate(path("file").c_str(), file), nullptr);
+  rlimit previous;
+  ::getrlimit(RLIMIT_NOFILE, &previous);
+  const rlimit noneLeft = {0, previous.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &noneLeft);
+  VykMsg* result = file->flush();
+  ::setrlimit(RLIMIT_NOFILE, &previous);
+  EXPECT_EQ(VykResultCode(result), VYK_FAILED_FILE_FLUSH);
+  EXPECT_EQ(file->flush(), nullptr);
 }
 
 TEST_F(BinaryFiles, OpensOnlyRegularFiles) {
