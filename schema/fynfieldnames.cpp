@@ -18,7 +18,7 @@ unsigned char fold(char c) {
   return FynCharMap::fold(static_cast<unsigned char>(c));
 }
 
-// Moves both places on while the names agree; true when `given` is used up.
+// Whether `given` is the name of the field or a beginning of it, which ends at `matched`.
 bool matches(std::string_view fieldName, std::string_view given, std::size_t& matched) {
   std::size_t g = 0;
   matched = 0;
@@ -35,11 +35,6 @@ bool matches(std::string_view fieldName, std::string_view given, std::size_t& ma
 }
 
 }  // namespace
-
-bool FynFieldNameMatches(std::string_view fieldName, std::string_view given) {
-  std::size_t matched = 0;
-  return matches(fieldName, given, matched);
-}
 
 std::int32_t FynFieldIndex(const FynSchema_Db& schema, std::string_view name) {
   if (std::all_of(name.begin(), name.end(), isIgnored)) return -2;

@@ -8,9 +8,6 @@
 
 #include "schema/fynschemadb.h"
 
-// Whether `given` is the name of the field or a beginning of it.
-bool FynFieldNameMatches(std::string_view fieldName, std::string_view given);
-
 // The number of the field, from 1; -2 when there is none.
 std::int32_t FynFieldIndex(const FynSchema_Db& schema, std::string_view name);
 
