@@ -214,7 +214,7 @@ TEST_F(TextTest, EndsCopiesWithAZeroByte) {
 // Tokens
 
 TEST_F(TextTest, GivesTokensWithTheirSource) {
-  sTokenList* list = sTokenListNew(0);
+  sTokenList* list = sTokenListNew(INT32_MAX);
   sToken* token = sTokenNew();
   int firstTruncated = 0;
   put("The dogs, 42 run");

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
-#include <exception>
 #include <new>
 #include <string_view>
 #include <utility>
@@ -133,11 +132,7 @@ int sTextScanTokens(sText* text, sTokenList* list, int* firstTruncated, int flag
 }
 
 sTokenList* sTokenListNew(int capacity) {
-  try {
-    return new sTokenList{{}, FynTokenList(static_cast<std::size_t>(std::max(capacity, 100)))};
-  } catch (const std::exception&) {
-    return nullptr;
-  }
+  return new (std::nothrow) sTokenList{{}, FynTokenList(static_cast<std::size_t>(std::max(capacity, 100)))};
 }
 int sTokenListDelete(sTokenList* list) {
   return destroy(list);

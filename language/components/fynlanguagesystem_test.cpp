@@ -295,11 +295,14 @@ TEST_F(LanguageSystemTest, SplitsCompoundWords) {
                  FynLanguageSystem::decompoundWords | FynLanguageSystem::stemWords),
             "dog@0+10im cat@0+10im 12@0+10in one@11+3im dog@23+7im a@31+4i Loop@31+4im CAT@36+6im a@36+6i ");
 
-  // The room for parts is no room for more words: or the list would grow with every scan.
+  // The room for parts and delimiters is no room for more words: or the list would grow with every scan.
   std::string text;
   for (int i = 0; i < 1000; ++i) text += "aXbXcXd ";
-  scan(text, tokens, FynLanguageSystem::decompoundWords);
-  EXPECT_EQ(tokens.capacity(), 3U);
+  scan(text, tokens, FynLanguageSystem::decompoundWords | FynLanguageSystem::keepDelimiters);
+  FynTextBuffer words("a b c d e");
+  std::int32_t firstTruncated = 0;
+  EXPECT_EQ(system_->scanTokens(words, tokens, firstTruncated, 0), nullptr);
+  EXPECT_EQ(tokens.count(), 3U);
 }
 
 class StoredLanguageSystemTest : public LanguageSystemTest {

@@ -152,13 +152,14 @@ TEST(RunningText, IsScannedWithoutNewMemory) {
   const std::string text =
       latin1("Die Straßen über den Flüssen führten zu den schönen Häusern am Fuß des Berges. ");
   FynTextBuffer buffer;
-  FynTokenList tokens(10);
+  constexpr std::size_t words = 10;
+  FynTokenList tokens(words);
   const auto memoryAfterScan = [&] {
     std::int32_t firstTruncated = 0;
     EXPECT_EQ(buffer.assign(text), nullptr);
     EXPECT_EQ(german->scanTokens(buffer, tokens, firstTruncated, FynLanguageSystem::stemWords), nullptr);
     std::set<const void*> blocks{buffer.data()};
-    for (std::size_t i = 0; i < tokens.capacity(); ++i) blocks.insert(tokens[i].text().data());
+    for (std::size_t i = 0; i < words; ++i) blocks.insert(tokens[i].text().data());
     return blocks;
   };
   const std::set<const void*> blocks = memoryAfterScan();

@@ -30,8 +30,8 @@ class FynLanguageSystem : public FynLangSysRTTI, public FynNameCanonizer {
   virtual bool hasCognateGenerator() const = 0;
 
   // Scans the text from its position into the list, which is emptied first, until the list is full or the
-  // text is used up: call again while the position is below the length. A list without room first grows by 5.
-  // A text whose position is 0 is brought into canonical form as a whole before.
+  // text is used up: call again while the position is below the length. A text whose position is 0 is brought
+  // into canonical form as a whole before.
   //
   // A stop word at the end of the text stays in the list, marked, as it may go on in the next text;
   // `firstTruncated` is the first token that may, or -1. A message stops the scan; the tokens made so far

@@ -191,14 +191,12 @@ VykMsg* FynLanguageSystemFrame::scanTokens(FynTextBuffer& text, FynTokenList& to
   if (preCanonizer_ && text.position() == 0) {
     if (VykMsg* message = precanonize(text)) return message;
   }
-  if (tokens.isFull()) tokens.grow(5);
 
   const std::string_view bytes = text.view();
   auto position = static_cast<std::size_t>(text.position());
   bool maybeTruncated = false;
   VykMsg* message = nullptr;
   const auto add = [&](std::size_t from, std::size_t to, unsigned kind) {
-    if (tokens.isFull()) tokens.grow(tokens.count() + 1);
     message = tokens.next().take(*this, kind, bytes, from, to);
   };
   while (!message && position < bytes.size() && !tokens.isFull()) {

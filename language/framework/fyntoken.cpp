@@ -9,15 +9,10 @@ void FynToken::reset(FynLanguageSystem* owner) {
   flags_ = 0;
 }
 
-void FynTokenList::grow(std::size_t capacity) {
-  if (capacity > tokens_.size()) tokens_.resize(capacity);
-  capacity_ = std::max(capacity_, capacity);
-}
-
 void FynTokenList::replaceAt(std::size_t index, FynTokenList& parts) {
   if (parts.count() == 0) return;
   const std::size_t more = parts.count() - 1;
-  if (count_ + more > tokens_.size()) tokens_.resize(count_ + more + 25);
+  if (count_ + more > tokens_.size()) tokens_.resize(count_ + more);
   for (std::size_t i = count_; more > 0 && i-- > index + 1;) tokens_[i].swap(tokens_[i + more]);
   for (std::size_t i = 0; i <= more; ++i) tokens_[index + i].swap(parts[i]);
   count_ += more;

@@ -5,7 +5,6 @@
 // tokens that dropped out of it behind its count. So scanning one buffer after another allocates nothing.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
@@ -74,23 +73,23 @@ class FynToken {
 
 class FynTokenList {
  public:
-  explicit FynTokenList(std::size_t capacity = 0) : tokens_(capacity), capacity_(capacity) {}
+  // A scan ends when it has found that many tokens; 0 stands for 5. Memory is only taken for those that there
+  // are. The last word and the parts of compound words may make the list longer.
+  explicit FynTokenList(std::size_t capacity = 0) : capacity_(capacity == 0 ? 5 : capacity) {}
 
   std::size_t count() const { return count_; }
-  // How many tokens a scan may fill; the parts of compound words may make the list longer.
-  std::size_t capacity() const { return capacity_; }
   bool isFull() const { return count_ >= capacity_; }
   FynToken& operator[](std::size_t index) { return tokens_[index]; }
   const FynToken& operator[](std::size_t index) const { return tokens_[index]; }
 
   // Empties the list; the tokens stay for the next scan.
   void rewind() { count_ = 0; }
-  // Room for that many tokens, the old ones kept.
-  void grow(std::size_t capacity);
-  // The next token, to be filled; the list grows when it is full.
+  // The next token, to be filled.
   FynToken& next() {
-    if (isFull()) grow(count_ + std::max<std::size_t>(count_ / 2, 5));
-    return tokens_[count_++];
+    const auto place = tokens_.begin() + static_cast<std::ptrdiff_t>(count_);
+    FynToken& token = place == tokens_.end() ? tokens_.emplace_back() : *place;
+    ++count_;
+    return token;
   }
   // Puts the parts in the place of one token. They are exchanged for tokens that this list can spare.
   void replaceAt(std::size_t index, FynTokenList& parts);
