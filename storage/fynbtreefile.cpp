@@ -23,6 +23,19 @@ std::uint16_t wholePage(const FynPageManager& pageManager, std::uint16_t size) {
 
 }  // namespace
 
+template <typename Work>
+VykMsg* FynBTreeFile::change(Work work) {
+  // Outside a write transaction a change fails before it begins.
+  const bool before = std::exchange(broken_, broken_ || pageManager_.transactionMode() == fynWrite);
+  VykMsg* failure = work();
+  if (failure) {
+    leave();
+  } else {
+    broken_ = before;
+  }
+  return failure;
+}
+
 FynBTreeFile::FynBTreeFile(const VykString& name, FynPageManager* pageManager, std::uint16_t keySize,
                            std::uint16_t valueSize, std::uint16_t blockSize, std::uint16_t nodeSize,
                            std::int32_t memory)
@@ -33,8 +46,10 @@ FynBTreeFile::FynBTreeFile(const VykString& name, FynPageManager* pageManager, s
       keySize_(keySize),
       valueSize_(valueSize),
       blockSize_(wholePage(pageManager_, blockSize)) {
-  VykMsg* failure = nodes_.create(keySize, wholePage(pageManager_, nodeSize));
-  ctError(changed(failure ? failure : writeState()));
+  ctError(change([&] {
+    VykMsg* failure = nodes_.create(keySize, wholePage(pageManager_, nodeSize));
+    return failure ? failure : writeState();
+  }));
   limitMemory(memory);
 }
 
@@ -128,10 +143,12 @@ VykMsg* FynBTreeFile::abort() {
 
 VykMsg* FynBTreeFile::save() {
   if (broken_) return VykError(ISS_DICT_SAVE_FAILURE, name_);
-  VykMsg* cause = cache_.save();
-  if (!cause) cause = nodes_.save();
-  if (!cause && numKeys_ != savedKeys_) cause = writeState();
-  return cause ? VykError(cause, ISS_DICT_SAVE_FAILURE, name_) : nullptr;
+  VykMsg* failure = change([&] {
+    VykMsg* cause = cache_.save();
+    if (!cause) cause = nodes_.save();
+    return !cause && numKeys_ != savedKeys_ ? writeState() : cause;
+  });
+  return failure ? VykError(failure, ISS_DICT_SAVE_FAILURE, name_) : nullptr;
 }
 
 VykMsg* FynBTreeFile::leaf(FynBTreePage*& page) {
@@ -143,14 +160,14 @@ VykMsg* FynBTreeFile::leaf(FynBTreePage*& page) {
   return moveTo(first, page);
 }
 
-VykMsg* FynBTreeFile::lost(VykMsg* failure) {
+void FynBTreeFile::leave() {
   leaf_ = {};
   cursor_ = -1;
-  return failure;
 }
 
 VykMsg* FynBTreeFile::moveTo(const FynBTreeLeafRef& leaf, FynBTreePage*& page) {
-  if (VykMsg* cause = cache_.get(leaf.page, blockSize_, page)) return lost(cause);
+  leave();
+  if (VykMsg* cause = cache_.get(leaf.page, blockSize_, page)) return cause;
   leaf_ = leaf.page;
   cursor_ = 0;
   return nullptr;
@@ -164,8 +181,9 @@ VykMsg* FynBTreeFile::moveTo(std::string_view key, FynBTreePage*& page) {
       return nullptr;
     }
   }
+  leave();
   FynBTreeLeafRef leaf;
-  if (VykMsg* cause = nodes_.find(key, leaf)) return lost(cause);
+  if (VykMsg* cause = nodes_.find(key, leaf)) return cause;
   return moveTo(leaf, page);
 }
 
@@ -184,19 +202,21 @@ VykMsg* FynBTreeFile::seek(std::int32_t offset, std::uint32_t whence) {
   if (numKeys_ == 0) return VykError(ISS_DICT_EMPTY);
   if (whence > 2 || (whence != 1 && offset < 0)) return VykError(ISS_DICT_INVALID_SEEK, offset, whence);
 
-  // Where the pair lies as seen from a leaf nearby.
-  FynBTreeLeafRef leaf;
   FynBTreePage* page;
-  std::int64_t place = 0;
+  std::int64_t place = offset;  // of the pair, as seen from a leaf nearby
+  if (whence == 1) {
+    if (VykMsg* cause = leaf(page)) return cause;
+    if (!page) return VykError(ISS_DICT_NO_CURRENT, name_);
+    place += cursor_;
+  }
+  leave();
+  FynBTreeLeafRef leaf;
   VykMsg* end = nullptr;
   if (whence == 0) {
     auto pair = static_cast<std::uint32_t>(offset);
     end = nodes_.seek(pair, leaf);
     place = pair;
   } else if (whence == 1) {
-    if (VykMsg* cause = this->leaf(page)) return cause;
-    if (!page) return VykError(ISS_DICT_NO_CURRENT, name_);
-    place = std::int64_t{cursor_} + offset;
     end = nodes_.current(leaf);
   } else {
     end = nodes_.last(leaf);
@@ -215,7 +235,7 @@ VykMsg* FynBTreeFile::seek(std::int32_t offset, std::uint32_t whence) {
   }
   const std::int32_t code = VykResultCode(end);
   if (end && code != ISS_BTREENODE_EOT && code != ISS_BTREENODE_BOT) {
-    return lost(VykError(end, ISS_DICT_BTREE_GET_FAILURE));
+    return VykError(end, ISS_DICT_BTREE_GET_FAILURE);
   }
   if (VykMsg* cause = moveTo(leaf, page)) return cause;
   cursor_ = static_cast<std::int32_t>(std::clamp<std::int64_t>(place, 0, page->count()));
@@ -255,22 +275,18 @@ VykMsg* FynBTreeFile::next(std::string_view& key, std::string_view& value) {
   if (cursor_ + 1 < count) {
     ++cursor_;
   } else {
+    const FynPageId here = leaf_;
+    leave();
     FynBTreeLeafRef leaf;
     if (VykMsg* end = nodes_.next(leaf)) {
-      if (end->errorCode() != ISS_BTREENODE_EOT) return lost(end);
+      if (end->errorCode() != ISS_BTREENODE_EOT) return end;
+      leaf_ = here;
       cursor_ = count;
       return end;
     }
     if (VykMsg* cause = moveTo(leaf, page)) return cause;
   }
   return current(key, value);
-}
-
-VykMsg* FynBTreeFile::changed(VykMsg* failure) {
-  if (!failure) return nullptr;
-  // Outside a write transaction a change fails before it begins.
-  broken_ = broken_ || pageManager_.transactionMode() == fynWrite;
-  return lost(failure);
 }
 
 bool FynBTreeFile::takes(std::string_view key, std::string_view value) const {
@@ -280,15 +296,17 @@ bool FynBTreeFile::takes(std::string_view key, std::string_view value) const {
 
 VykMsg* FynBTreeFile::insert(std::string_view key, std::string_view value) {
   if (!takes(key, value)) return VykError(ISS_BLOCK_FULL);
-  if (nodes_.empty()) return changed(startLeaf(key, value));
+  if (nodes_.empty()) return change([&] { return startLeaf(key, value); });
   FynBTreePage* page;
   if (VykMsg* cause = moveTo(key, page)) return cause;
   std::uint32_t i;
   const bool found = page->search(key, i);
   cursor_ = static_cast<std::int32_t>(i);
   if (found) return VykError(ISS_NO_DUPS);
-  if (page->hasRoom(key, value)) return changed(insertIntoLeaf(key, value));
-  return changed(i == page->count() ? startLeaf(key, value) : splitLeaf(key, value));
+  return change([&] {
+    if (page->hasRoom(key, value)) return insertIntoLeaf(key, value);
+    return i == page->count() ? startLeaf(key, value) : splitLeaf(key, value);
+  });
 }
 
 VykMsg* FynBTreeFile::insertIntoLeaf(std::string_view key, std::string_view value) {
@@ -344,12 +362,14 @@ VykMsg* FynBTreeFile::replace(std::string_view key, std::string_view value) {
   if (!page->search(key, i)) return insert(key, value);
   cursor_ = static_cast<std::int32_t>(i);
 
-  const FynPageId before = leaf_;
-  if (VykMsg* cause = cache_.change(leaf_, blockSize_, page)) return changed(cause);
-  if (page->replace(i, key, value)) return leaf_ == before ? nullptr : changed(updateIndex(*page));
-  const std::string ownKey(key), ownValue(value);  // the arguments may be views into the page
-  if (VykMsg* cause = removeCurrent()) return changed(cause);
-  return changed(insert(ownKey, ownValue));
+  return change([&]() -> VykMsg* {
+    const FynPageId before = leaf_;
+    if (VykMsg* cause = cache_.change(leaf_, blockSize_, page)) return cause;
+    if (page->replace(i, key, value)) return leaf_ == before ? nullptr : updateIndex(*page);
+    const std::string ownKey(key), ownValue(value);  // the arguments may be views into the page
+    if (VykMsg* cause = removeCurrent()) return cause;
+    return insert(ownKey, ownValue);
+  });
 }
 
 VykMsg* FynBTreeFile::remove(std::string_view key) {
@@ -358,7 +378,7 @@ VykMsg* FynBTreeFile::remove(std::string_view key) {
   std::uint32_t i;
   const bool found = page->search(key, i);
   cursor_ = static_cast<std::int32_t>(i);
-  return found ? changed(removeCurrent()) : VykError(ISS_NO_SUCH_KEY);
+  return found ? change([&] { return removeCurrent(); }) : VykError(ISS_NO_SUCH_KEY);
 }
 
 VykMsg* FynBTreeFile::removeCurrent() {
@@ -372,7 +392,8 @@ VykMsg* FynBTreeFile::removeCurrent() {
   }
   if (VykMsg* cause = cache_.remove(leaf_)) return cause;
   if (VykMsg* cause = nodes_.remove()) return VykError(cause, ISS_DICT_BTNODES_REMOVE, name_);
-  if (nodes_.empty()) return lost(nullptr);
+  leave();
+  if (nodes_.empty()) return nullptr;
   FynBTreeLeafRef successor;
   if (VykMsg* cause = nodes_.current(successor)) return cause;
   return moveTo(successor, page);
@@ -394,6 +415,7 @@ VykMsg* FynBTreeFile::forEachLeaf(Visit visit) {
   if (nodes_.empty()) return nullptr;
   std::uint32_t position;
   if (tell(position)) position = numKeys_;
+  leave();
   FynBTreeLeafRef leaf;
   VykMsg* end = nodes_.first(leaf);
   while (!end) {

@@ -13,8 +13,8 @@
 //
 //   pages.start(fynWrite); tree.start(fynWrite, reload); ... tree.commit(); pages.readyCommit(); ...
 //
-// but aborts first, as `abort` reads the stored state again. When a change fails half-way, nothing can be
-// saved until then. Views that a tree hands out hold until its next operation.
+// but aborts first, as `abort` reads the stored state again. When a change fails half-way, also by running
+// out of memory, nothing can be saved until then. Views that a tree hands out hold until its next operation.
 #pragma once
 
 #include <array>
@@ -107,10 +107,11 @@ class FynBTreeFile : public FynRoot {
   [[nodiscard]] VykMsg* forEachLeaf(Visit visit);
 
   bool takes(std::string_view key, std::string_view value) const;
-  // Passes a failure on that leaves the cursor nowhere.
-  VykMsg* lost(VykMsg* failure);
-  // Passes the outcome of a change on; after a failure nothing can be saved.
-  VykMsg* changed(VykMsg* failure);
+  // Puts the cursor nowhere: it stays there when the way to another leaf fails.
+  void leave();
+  // Makes a change: unless it comes to a good end, nothing can be saved.
+  template <typename Work>
+  [[nodiscard]] VykMsg* change(Work work);
   // Three ways to add a pair: to the current leaf, in a leaf of its own behind all others, by splitting
   // the current one.
   [[nodiscard]] VykMsg* insertIntoLeaf(std::string_view key, std::string_view value);
@@ -132,7 +133,7 @@ class FynBTreeFile : public FynRoot {
   std::uint16_t keySize_ = 0;
   std::uint16_t valueSize_ = 0;
   std::uint16_t blockSize_ = 0;
-  bool broken_ = false;  // by a change that failed half-way
+  bool broken_ = false;  // by a change that runs or did not come to a good end
 
   // The current entry of the index is always that of the current leaf.
   FynPageId leaf_;

@@ -436,7 +436,11 @@ TEST_F(BTreeFile, SurvivesFailingWrites) {
     disk.failFrom(failing, 1);
     bool good = true;
     for (std::uint32_t i = 0; good && i < 2000; i += 7) good = !tree->replace(number(i), "another value");
-    good = good && !tree->commit() && !pages->readyCommit() && !pages->commit();
+    if (good && tree->commit()) {
+      good = false;
+      ASSERT_NE(tree->commit(), nullptr);
+    }
+    good = good && !pages->readyCommit() && !pages->commit();
     if (disk.operations() <= failing) break;
     ASSERT_FALSE(good);
     ++failures;
@@ -446,6 +450,35 @@ TEST_F(BTreeFile, SurvivesFailingWrites) {
     check();
   }
   EXPECT_GT(failures, 50u);
+}
+
+// Memory runs out under a change or a search, and the caller goes on all the same.
+TEST_F(BTreeFile, SavesNoHalfChangeWhenMemoryRanOut) {
+  make(255, 255, 512, 512, leastMemory);
+  load(0, 2000);
+  commit();
+  std::size_t refused = 0;
+  for (std::size_t n = 1; n < 60; ++n) {
+    begin();
+    disk.exhaustMemoryAt(disk.operations() + n);
+    for (std::uint32_t i = 0; i < 2000; i += 7) {
+      try {
+        static_cast<void>(tree->replace(number((i + 1000 * (i % 2)) % 2000), std::string(n, 'v')));
+      } catch (const std::bad_alloc&) {
+        disk.exhaustMemoryAt(0);
+      }
+    }
+    disk.exhaustMemoryAt(0);
+    if (tree->commit()) {
+      ++refused;
+      abort();
+    } else {
+      commit();
+    }
+    check();
+    ASSERT_FALSE(HasFailure()) << n;
+  }
+  EXPECT_GT(refused, 10u);
 }
 
 TEST_F(BTreeFile, CopiesItselfIntoAnotherTree) {

@@ -76,12 +76,13 @@ VykMsg* FynBTreeNodes::load() {
   }
 
   node_ = entry_ = 0;
-  root_.reset(rootSize);
+  FynBTreePage root(rootSize);
   if (!rootPage_.isNull()) {
-    VykMsg* cause = pageManager_.get(rootPage_, 0, root_.room(rootSize), rootSize);
-    if (cause || !root_.restore()) return VykError(cause, ISS_BTREENODE_ROOT_FAILURE, name_);
+    VykMsg* cause = pageManager_.get(rootPage_, 0, root.room(rootSize), rootSize);
+    if (cause || !root.restore()) return VykError(cause, ISS_BTREENODE_ROOT_FAILURE, name_);
   }
-  pairs_.assign(root_.count(), 0);
+  pairs_.assign(root.count(), 0);
+  root_ = std::move(root);
   return nullptr;
 }
 
@@ -303,10 +304,10 @@ VykMsg* FynBTreeNodes::addNode(std::uint32_t i, FynBTreePage&& page) {
   const std::string lastKey(page.lastKey());
   FynPageId place;
   if (VykMsg* cause = cache_.add(std::move(page), place)) return cause;
+  pairs_.insert(pairs_.begin() + i, 0);
   while (!root_.insert(i, lastKey, view(pack(place)))) {
     if (VykMsg* cause = growRoot()) return cause;
   }
-  pairs_.insert(pairs_.begin() + i, 0);
   node_ = i;
   return nullptr;
 }
