@@ -142,7 +142,8 @@ bool FynContnrListFile::rename(std::uint32_t n, std::string_view name) {
   const std::string before(entry.name);
   if (const std::int32_t owner = lookup(name); owner != 0) return owner == static_cast<std::int32_t>(n);
   if (index_ && !check(index_->remove(before))) return false;
-  return addToIndex(name, n) && write(n, entry.value, name);
+  // In this order no name ever leads to another one's record.
+  return write(n, entry.value, name) && addToIndex(name, n);
 }
 
 std::int32_t FynContnrListFile::add(std::string_view name, std::int32_t value) {
