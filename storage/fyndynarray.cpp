@@ -15,7 +15,7 @@ std::size_t bytesOf(const FynDynArray& array, std::int32_t elements) {
 
 FynDynArray::Memory allocate(std::size_t bytes) {
   FynDynArray::Memory memory(static_cast<unsigned char*>(std::calloc(bytes, 1)));
-  if (!memory) VykReportTrouble(VykError(VYK_MEMORY));
+  if (!memory) VykReportWarning(VykError(VYK_MEMORY));
   return memory;
 }
 
