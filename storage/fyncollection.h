@@ -10,8 +10,7 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
-#include <utility>
+#include <optional>
 
 #include "platform/fynobject.h"
 #include "platform/vykstring.h"
@@ -43,8 +42,6 @@ class FynCollection : public FynObject {
   virtual bool copyInto(FynCollection& other) = 0;
 
   // Marks of deleted records. Without a set of them nothing is marked and nothing can be.
-  FynVirtualBitStrings* deletedFlags() const { return deletedFlags_.get(); }
-  void setDeletedFlags(std::unique_ptr<FynVirtualBitStrings> flags) { deletedFlags_ = std::move(flags); }
   bool isDeleted(std::uint32_t n) const { return deletedFlags_ && deletedFlags_->test(n - 1); }
   // False for a record that is marked already.
   bool markDeleted(std::uint32_t n) { return deletedFlags_ && deletedFlags_->set(n - 1); }
@@ -56,10 +53,12 @@ class FynCollection : public FynObject {
   FynCollection(FynErrorHandler* handler, FynPageManager* pageManager, const VykString& name)
       : FynObject(handler), pageManager_(pageManager), name_(name) {}
 
+  std::optional<FynVirtualBitStrings>& deletedFlags() { return deletedFlags_; }
+
  private:
   FynPageManager* pageManager_;
   VykString name_;
-  std::unique_ptr<FynVirtualBitStrings> deletedFlags_;
+  std::optional<FynVirtualBitStrings> deletedFlags_;
 };
 
 class FynFixedRecordCollection : public FynCollection {

@@ -35,9 +35,7 @@ bool FynRelativeFile::close() {
 
 bool FynRelativeFile::start(FynMode mode, bool reload) {
   if (!tree_ || !check(tree_->start(mode, reload), 4014, name())) return false;
-  if (mode == fynWrite && !deletedFlags()) {
-    setDeletedFlags(std::make_unique<FynVirtualBitStrings>(errHandler(), tree_->blockSize()));
-  }
+  if (mode == fynWrite && !deletedFlags()) deletedFlags().emplace(errHandler(), tree_->blockSize());
   if (reload) numbers_ = unknown;
   numbers_.highest = numbers_.last;
   if (mode == fynWrite) numbers();
@@ -46,12 +44,12 @@ bool FynRelativeFile::start(FynMode mode, bool reload) {
 
 bool FynRelativeFile::commit() {
   if (!tree_ || !check(tree_->commit(), 2413, name())) return false;
-  setDeletedFlags(nullptr);
+  deletedFlags().reset();
   return true;
 }
 
 bool FynRelativeFile::abort() {
-  setDeletedFlags(nullptr);
+  deletedFlags().reset();
   numbers_ = unknown;
   return tree_ && check(tree_->abort(), 4014, name());
 }
