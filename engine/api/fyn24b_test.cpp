@@ -36,15 +36,15 @@ std::set<std::string> linesOf(const char* command) {
 // marked, and nobody anything else.
 TEST(SharedLibrary, ExportsWhatIsDeclaredAndNothingElse) {
   const std::set<std::string> declared =
-      linesOf(R"(grep -ozP '\w+(?=\([^()]*\);)' )" FYN_SOURCE R"(/engine/api/fyn24b.h | tr '\0' '\n')");
+      linesOf(R"(grep -ozP '\w+(?=\([^()]*\);)' ')" FYN_SOURCE R"(/engine/api/fyn24b.h' | tr '\0' '\n')");
   std::set<std::string> marked =
-      linesOf(R"(grep -rhozP --include='*.h' 'FYN_EXPORT\K([^;{(:]|::)*' )" FYN_SOURCE
-              R"( | tr -cs 'A-Za-z0-9_' '\n')");
+      linesOf(R"(grep -rhozP --include='*.h' 'FYN_EXPORT\K([^;{(:]|::)*' ')" FYN_SOURCE
+              R"(' | tr -cs 'A-Za-z0-9_' '\n')");
   marked.erase("std");
 
   std::set<std::string> exported, inside;
   for (const std::string& symbol :
-       linesOf("nm -DC --defined-only " FYN_LIBRARY " | cut -c 20- | cut -d '(' -f 1")) {
+       linesOf("nm -DC --defined-only '" FYN_LIBRARY "' | cut -c 20- | cut -d '(' -f 1")) {
     // A member belongs to its class.
     std::string part;
     bool isMarked = false;
