@@ -7,8 +7,8 @@ include(GoogleTest)
 #
 # Builds <path>/*.cpp; the files that end in _test.cpp or _test.c go into the test binary. Headers are
 # included by their path from the top ("platform/vykstring.h"). The include directory that a folder hands on
-# holds nothing but a link to that folder, so a header of a folder that is not named under DEPENDS cannot be
-# found.
+# holds nothing but links to its own headers, so a header of a folder that is not named under DEPENDS cannot
+# be found.
 function(fyn_folder path)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "DEPENDS")
   string(REPLACE "/" "_" name ${path})
@@ -17,10 +17,12 @@ function(fyn_folder path)
   list(FILTER sources EXCLUDE REGEX "_test\\.c(pp)?$")
   list(FILTER tests INCLUDE REGEX "_test\\.c(pp)?$")
 
-  set(include_root ${CMAKE_BINARY_DIR}/include/${name})
-  cmake_path(GET path PARENT_PATH parent)
-  file(MAKE_DIRECTORY ${include_root}/${parent})
-  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/${path} ${include_root}/${path} SYMBOLIC)
+  set(include_root ${CMAKE_BINARY_DIR}/headers/${name})
+  file(MAKE_DIRECTORY ${include_root}/${path})
+  file(GLOB headers RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} CONFIGURE_DEPENDS ${path}/*.h ${path}/testing)
+  foreach(header ${headers})
+    file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/${header} ${include_root}/${header} SYMBOLIC)
+  endforeach()
 
   add_library(fyn_${name} STATIC ${sources})
   target_include_directories(fyn_${name} PUBLIC ${include_root})
