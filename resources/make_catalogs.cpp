@@ -35,6 +35,13 @@ struct Message {
   std::exit(1);
 }
 
+std::uint32_t numberOf(const std::string& word, int base, const std::string& file, std::size_t line) {
+  char* end = nullptr;
+  const unsigned long number = std::strtoul(word.c_str(), &end, base);
+  if (word.empty() || *end != '\0') fail(file, line, "\"" + word + "\" is no number");
+  return static_cast<std::uint32_t>(number);
+}
+
 std::string quotedText(const std::string& line, const std::string& file, std::size_t number) {
   const std::size_t open = line.find('"');
   if (open == std::string::npos) fail(file, number, "no text in double quotes");
@@ -51,7 +58,7 @@ std::string quotedText(const std::string& line, const std::string& file, std::si
     } else if (escaped == 't') {
       text += '\t';
     } else if (escaped == 'x' && i + 2 < line.size()) {
-      text += static_cast<char>(std::stoi(line.substr(i + 1, 2), nullptr, 16));
+      text += static_cast<char>(numberOf(line.substr(i + 1, 2), 16, file, number));
       i += 2;
     } else if (escaped == '"' || escaped == '\\') {
       text += escaped;
@@ -79,13 +86,13 @@ std::vector<Message> readTable(const std::string& file, std::string& family, std
       std::string code;
       words >> code;
       family = second;
-      lowest = static_cast<std::uint32_t>(std::stoul(code, nullptr, 0));
+      lowest = numberOf(code, 0, file, number);
       continue;
     }
-    Message message{static_cast<std::uint32_t>(std::stoul(first, nullptr, 0)), second,
-                    quotedText(line, file, number), number};
+    Message message{numberOf(first, 0, file, number), second, quotedText(line, file, number), number};
     if (!codes.insert(message.code).second) fail(file, number, "the code is taken");
     if (!family.empty()) {
+      if (second[0] == '"') fail(file, number, "no symbol");
       if (!symbols.insert(message.symbol).second) fail(file, number, "the symbol is taken");
       if (message.code < lowest || message.code > lowest + 0xFFF) fail(file, number, "outside the family");
       if (message.text.size() > 511) fail(file, number, "the text is longer than a reader takes");
@@ -141,6 +148,7 @@ void writeCatalog(const std::string& table, const std::string& header, const std
     image << (column++ % 24 == 0 ? "\n" : "") << static_cast<int>(static_cast<unsigned char>(byte)) << ",";
   }
   image << "};\n\nconst FynCatalogImage fynCatalog" << title << " = {\"" << family << "\", bytes};\n";
+  if (!constants.flush() || !image.flush()) fail(source, 0, "cannot be written");
 }
 
 // The kinds of the printf places of a text, in their order: 's' for %s, 'n' for %ld; '?' for any other.
@@ -167,6 +175,7 @@ void writeInternal(const std::string& table, const std::string& errMsgs, const s
     kinds << "{" << message.code << ", \"" << (message.symbol == "-" ? "" : message.symbol) << "\"},\n";
   }
   kinds << "};\n\nconst std::span<const FynInternalMessage> fynInternalMessages = messages;\n";
+  if (!texts.flush() || !kinds.flush()) fail(source, 0, "cannot be written");
 }
 
 }  // namespace
