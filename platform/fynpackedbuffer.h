@@ -1,11 +1,12 @@
 // FynPackedBuffer: the cursor through which every stored header and record is written and read.
 //
 //   u8, u16, u32, i32   big-endian
-//   offset5             1 byte: sign (bit 7) and bits 32 to 38 of the magnitude; then bits 0 to 31, big-endian
+//   offset5             u8 with the sign (bit 7) and bits 32 to 38 of the magnitude; u32 with the others
 //   string              u32 count, then the bytes
 //
-// The memory is the caller's. An access that does not fit clears `ok`, and from then on every access is refused: a
-// whole record is read or written without tests and tested once at the end. A refused read leaves its target alone.
+// The memory is the caller's. An access that does not fit clears `ok`, and from then on every access is
+// refused: a whole record is read or written without tests and tested once at the end. A refused read leaves
+// its target alone.
 #pragma once
 
 #include <algorithm>
@@ -27,7 +28,7 @@ class FynPackedBuffer {
   FynPackedBuffer(void* memory, std::size_t size) : base_(static_cast<unsigned char*>(memory)), size_(size) {}
   // Over a vector, an array or a span of bytes; over constant ones for reading only.
   template <typename Bytes>
-    requires std::convertible_to<Bytes&, std::span<const unsigned char>>
+  requires std::convertible_to<Bytes&, std::span<const unsigned char>>
   explicit FynPackedBuffer(Bytes& bytes)
       : FynPackedBuffer(const_cast<unsigned char*>(std::data(bytes)), std::size(bytes)) {}
 
@@ -74,13 +75,13 @@ FynPackedBuffer& qoPackGetNumber(FynPackedBuffer& buffer, Number& value) {
   return buffer;
 }
 
-inline FynPackedBuffer& qoPackPutU8(FynPackedBuffer& buffer, std::uint8_t v) { return qoPackPutNumber(buffer, v); }
-inline FynPackedBuffer& qoPackPutU16(FynPackedBuffer& buffer, std::uint16_t v) { return qoPackPutNumber(buffer, v); }
-inline FynPackedBuffer& qoPackPutU32(FynPackedBuffer& buffer, std::uint32_t v) { return qoPackPutNumber(buffer, v); }
-inline FynPackedBuffer& qoPackGetU8(FynPackedBuffer& buffer, std::uint8_t& v) { return qoPackGetNumber(buffer, v); }
-inline FynPackedBuffer& qoPackGetU16(FynPackedBuffer& buffer, std::uint16_t& v) { return qoPackGetNumber(buffer, v); }
-inline FynPackedBuffer& qoPackGetU32(FynPackedBuffer& buffer, std::uint32_t& v) { return qoPackGetNumber(buffer, v); }
-inline FynPackedBuffer& qoPackGetI32(FynPackedBuffer& buffer, std::int32_t& v) { return qoPackGetNumber(buffer, v); }
+inline constexpr auto& qoPackPutU8 = qoPackPutNumber<std::uint8_t>;
+inline constexpr auto& qoPackPutU16 = qoPackPutNumber<std::uint16_t>;
+inline constexpr auto& qoPackPutU32 = qoPackPutNumber<std::uint32_t>;
+inline constexpr auto& qoPackGetU8 = qoPackGetNumber<std::uint8_t>;
+inline constexpr auto& qoPackGetU16 = qoPackGetNumber<std::uint16_t>;
+inline constexpr auto& qoPackGetU32 = qoPackGetNumber<std::uint32_t>;
+inline constexpr auto& qoPackGetI32 = qoPackGetNumber<std::int32_t>;
 
 inline FynPackedBuffer& qoPackPutBytes(FynPackedBuffer& buffer, const void* source, std::size_t count) {
   unsigned char* bytes = buffer.take(count);
@@ -103,9 +104,8 @@ inline FynPackedBuffer& qoPackPutOffset5(FynPackedBuffer& buffer, const VykFileO
 
 inline FynPackedBuffer& qoPackGetOffset5(FynPackedBuffer& buffer, VykFileOffset& offset) {
   std::uint8_t high = 0;
-  std::uint32_t low = offset.lowWord();
-  qoPackGetU8(buffer, high);
-  qoPackGetU32(buffer, low);
+  std::uint32_t low = 0;
+  if (!qoPackGetU32(qoPackGetU8(buffer, high), low).ok()) return buffer;
   offset = VykFileOffset(static_cast<std::uint64_t>(high & 0x7F) << 32 | low);
   if (high & 0x80) offset.sign(-1);
   return buffer;
@@ -125,7 +125,9 @@ inline FynPackedBuffer& qoPackGetString(FynPackedBuffer& buffer, VykString& text
   return buffer;
 }
 
-inline std::size_t qoPackStringSize(std::string_view text) { return 4 + text.size(); }
+inline std::size_t qoPackStringSize(std::string_view text) {
+  return 4 + text.size();
+}
 
 // A number as the four bytes of a key or a value; and back, false when there are fewer.
 inline std::string qoPackedU32(std::uint32_t value) {

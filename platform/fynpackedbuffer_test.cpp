@@ -78,6 +78,13 @@ TEST(FynPackedBuffer, RefusesEverythingAfterTheFirstAccessThatDoesNotFit) {
   qoPackGetU32(in, value);
   EXPECT_FALSE(in.ok());
   EXPECT_EQ(value, 7u);
+
+  // Its first byte is there, the other four are not.
+  FynPackedBuffer cut(bytes.data(), 4);
+  VykFileOffset offset = std::int64_t{7} << 32;
+  qoPackGetOffset5(cut, offset);
+  EXPECT_FALSE(cut.ok());
+  EXPECT_EQ(offset, std::int64_t{7} << 32);
 }
 
 TEST(FynPackedBuffer, TrustsNoStoredLength) {
