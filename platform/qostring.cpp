@@ -46,7 +46,8 @@ int qoMemCmp(const void* a, const void* b, std::uint32_t count) {
 }
 
 int qoMemCmp(const void* a, std::uint32_t countA, const void* b, std::uint32_t countB) {
-  const int difference = qoMemCmp(a, b, std::min(countA, countB));
+  const std::uint32_t common = std::min(countA, countB);
+  const int difference = common > 0 ? qoMemCmp(a, b, common) : 0;  // an empty text may be null
   return difference != 0 ? difference : (countA > countB) - (countA < countB);
 }
 

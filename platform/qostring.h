@@ -8,15 +8,10 @@
 #include "platform/export.h"
 #include "platform/vykstring.h"
 
-// The first difference of the bytes; where the shorter one ends first, it sorts first.
-inline int qoMemCmp(std::string_view a, std::string_view b) {
-  return a.compare(b);
-}
-
-// The exported forms, for reader libraries. A count is the room at `target`; without room for it there is no
-// zero byte.
+// For reader libraries. A count is the room at `target`; without room for it there is no zero byte.
 FYN_EXPORT void qoCopyStr(unsigned char* target, const unsigned char* source, std::int32_t most);
 FYN_EXPORT void qoCatStr(unsigned char* target, const unsigned char* source, std::int32_t most);
+// The first difference of the bytes; where one text ends before, it sorts first.
 FYN_EXPORT int qoMemCmp(const void* a, const void* b, std::uint32_t count);
 FYN_EXPORT int qoMemCmp(const void* a, std::uint32_t countA, const void* b, std::uint32_t countB);
 FYN_EXPORT int qoStrCmp(const unsigned char* a, const unsigned char* b);

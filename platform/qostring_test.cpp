@@ -22,10 +22,11 @@ TEST(Strings, CopyNoMoreThanThereIsRoomFor) {
 }
 
 TEST(Strings, CompareBytesAsUnsigned) {
-  EXPECT_GT(qoMemCmp("\x80", "\x7F"), 0);
+  EXPECT_GT(qoMemCmp("\x80", "\x7F", 1), 0);
   EXPECT_LT(qoMemCmp("ab", 2, "abc", 3), 0);
   EXPECT_GT(qoMemCmp("abd", 3, "abc", 3), 0);
   EXPECT_LT(qoMemCmp(nullptr, "a", 1), 0);
+  EXPECT_EQ(qoMemCmp(nullptr, 0, "", 0), 0);
   EXPECT_EQ(qoStrICmp(bytes("abc"), bytes("ABC")), 0);
   EXPECT_GT(qoStrICmp(bytes("a_"), bytes("aB")), 0);
   EXPECT_EQ(qoStrNCmp(bytes("abc"), bytes("abd"), 2), 0);
