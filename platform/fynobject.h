@@ -1,7 +1,8 @@
 // FynObject: the root of the engine's framework classes.
 //
-// A constructor cannot return a failure, so it clears the created flag; whoever makes such an object tests `created`
-// and deletes one that answers false. Every object knows the error handler of its client and reports through it.
+// A constructor cannot return a failure, so it clears the created flag; whoever makes such an object tests
+// `created` and deletes one that answers false. Every object knows the error handler of its client and
+// reports through it.
 #pragma once
 
 #include <cstddef>
@@ -14,7 +15,7 @@ class FYN_EXPORT FynObject {
  public:
   static constexpr const char* CLASSNAME = "FynObject";
 
-  virtual ~FynObject() { created_ = false; }
+  virtual ~FynObject() = default;
   // The name of the class; a class that does not override it answers "FynObject".
   virtual const char* className() const { return CLASSNAME; }
 
