@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -53,6 +54,8 @@ class FYN_EXPORT FynTextBuffer {
   // The first 16 bytes, zeros where the text is shorter: so short texts compare and hash as numbers.
   struct Head {
     std::uint64_t first, second;
+    bool operator==(const Head&) const = default;
+    std::size_t hash() const { return (first ^ std::rotl(second, 29)) * 0x9E3779B97F4A7C15U >> 32; }
   };
   Head head() const {
     static constexpr auto mask = [] {
@@ -88,6 +91,11 @@ class FYN_EXPORT FynTextBuffer {
     length_ = static_cast<std::int32_t>(to - from);
     position_ = 0;
     return nullptr;
+  }
+  // Takes a text of up to 16 bytes from its head.
+  VykMsg* assignHead(const Head& head, std::int32_t length) {
+    return assignRange({reinterpret_cast<const char*>(&head), sizeof head}, 0,
+                       static_cast<std::size_t>(length));
   }
   // Uses the caller's memory, with `count` bytes of text.
   void borrow(char* data, std::int32_t count);

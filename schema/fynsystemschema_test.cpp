@@ -140,7 +140,7 @@ TEST(DefaultsFile, HoldsEveryLineThatTheEngineReads) {
   int number = 0;
   std::string_view line;
   for (; file.next(line); ++number) {
-    char start[8];
+    char start[16];
     std::snprintf(start, sizeof start, "%03d", number);
     EXPECT_TRUE(line == start || line.starts_with(std::string(start) + " ")) << line;
     EXPECT_FALSE(line.ends_with(' ') || line.ends_with('\\')) << line;

@@ -8,10 +8,6 @@
 
 namespace {
 
-std::size_t hashOf(const FynTextBuffer::Head& head) {
-  return static_cast<std::size_t>((head.first ^ std::rotl(head.second, 29)) * 0x9E3779B97F4A7C15U >> 32);
-}
-
 class WordIterator : public FynStopWordIterator {
  public:
   explicit WordIterator(const FynStrHash& words) : words_(words) { rewind(); }
@@ -87,7 +83,7 @@ void FynStopWordStd8Bit::index() {
   WordIterator words(*words_);
   for (std::string_view word; words.next(word);) {
     const FynTextBuffer::Head head = FynTextBuffer(word).head();
-    std::size_t i = hashOf(head);
+    std::size_t i = head.hash();
     while (places_[i & (places_.size() - 1)] != 0) ++i;
     places_[i & (places_.size() - 1)] = static_cast<std::uint32_t>(entries_.size());
     entries_.push_back({word, head});
@@ -96,7 +92,7 @@ void FynStopWordStd8Bit::index() {
 
 template <typename Equals>
 bool FynStopWordStd8Bit::contains(const FynTextBuffer::Head& head, Equals&& equals) const {
-  for (std::size_t i = hashOf(head);; ++i) {
+  for (std::size_t i = head.hash();; ++i) {
     const std::uint32_t place = places_[i & (places_.size() - 1)];
     const bool isFound = equals(entries_[place]);
     if (place * !isFound == 0) return isFound;

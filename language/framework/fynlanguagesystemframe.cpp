@@ -1,12 +1,16 @@
 #include "language/framework/fynlanguagesystemframe.h"
 
+#include <algorithm>
+#include <array>
+
 #include "language/framework/fyncomponentmanager.h"
 #include "resources/lss.h"
 #include "resources/schema.h"
 #include "schema/fynschema.h"
 
 FynLanguageSystemFrame::FynLanguageSystemFrame()
-    : FynLanguageSystem(OLI_SUBPROTO_LSS_StdFrameWork, LSS_Standard8Bit_NAME, LSS_Standard8Bit_INFO) {}
+    : FynLanguageSystem(OLI_SUBPROTO_LSS_StdFrameWork, LSS_Standard8Bit_NAME, LSS_Standard8Bit_INFO),
+      stems_(1024) {}
 
 VykMsg* FynLanguageSystemFrame::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
   const FynSchemaElt& settings = definition.value();
@@ -199,15 +203,20 @@ VykMsg* FynLanguageSystemFrame::scanTokens(FynTextBuffer& text, FynTokenList& to
   const auto add = [&](std::size_t from, std::size_t to, unsigned kind) {
     message = tokens.next().take(*this, kind, bytes, from, to);
   };
-  while (!message && position < bytes.size() && !tokens.isFull()) {
-    const std::size_t start = position;
-    FynWordScannerProtocol::Word word{};
-    message = wordScanner_->nextWord(bytes, position, word);
-    if (!message && (flags & keepDelimiters) && start < word.start)
-      add(start, word.start, FynToken::delimiters);
-    if (!message && word.start < word.end) {
-      maybeTruncated |= word.maybeTruncated;
-      add(word.start, word.end, FynToken::indexTerm | (word.maybeTruncated ? FynToken::maybeTruncated : 0));
+  std::array<FynWordScannerProtocol::Word, 64> words;
+  while (!message && position < bytes.size() && tokens.room() > 0) {
+    std::size_t start = position;
+    // A word makes two tokens with the delimiters before it.
+    const std::size_t most = (flags & keepDelimiters) ? 1 : std::min(tokens.room(), words.size());
+    const std::size_t found = wordScanner_->nextWords(bytes, position, std::span(words).first(most));
+    for (std::size_t i = 0; !message && i < found; ++i) {
+      const FynWordScannerProtocol::Word& word = words[i];
+      if ((flags & keepDelimiters) && start < word.start) add(start, word.start, FynToken::delimiters);
+      if (!message && word.start < word.end) {
+        maybeTruncated |= word.maybeTruncated;
+        add(word.start, word.end, FynToken::indexTerm | (word.maybeTruncated ? FynToken::maybeTruncated : 0));
+      }
+      start = word.end;
     }
   }
   text.position(static_cast<std::int32_t>(position));
@@ -233,10 +242,28 @@ VykMsg* FynLanguageSystemFrame::processTokens(FynTokenList& tokens, unsigned fla
     std::uint32_t value = 0;
     const bool isNumber = stringOps_->parseUnsigned(token.view(), value);
     token.set(FynToken::number, isNumber & token.is(FynToken::indexTerm));
-    if ((flags & stemWords) && token.is(FynToken::indexTerm) && !token.is(FynToken::stemmed) &&
-        isStemmable(token.view())) {
-      if (VykMsg* message = stemmer_->stem(token)) return message;
+    if ((flags & stemWords) && token.is(FynToken::indexTerm) && !token.is(FynToken::stemmed)) {
+      if (VykMsg* message = stem(token)) return message;
     }
+  }
+  return nullptr;
+}
+
+VykMsg* FynLanguageSystemFrame::stem(FynToken& token) {
+  FynTextBuffer& text = token.text();
+  const FynTextBuffer::Head word = text.head();
+  const std::int32_t length = text.length();
+  KnownStem& known = stems_[word.hash() % stems_.size()];
+  if (known.word == word && known.wordLength == length) {
+    token.set(FynToken::stemmed, known.isStemmed);
+    return text.assignHead(known.stem, known.stemLength);
+  }
+  if (isStemmable(token.view())) {
+    if (VykMsg* message = stemmer_->stem(token)) return message;
+  }
+  constexpr std::int32_t most = sizeof word;
+  if (length <= most && text.length() <= most) {
+    known = {word, text.head(), length, text.length(), token.is(FynToken::stemmed)};
   }
   return nullptr;
 }

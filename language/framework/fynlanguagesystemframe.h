@@ -62,6 +62,7 @@ class FynLanguageSystemFrame final : public FynLanguageSystem {
   // Takes them out, too, where they are not to be kept.
   void markStopWords(FynTokenList& tokens, unsigned flags) const;
   VykMsg* splitCompounds(FynTokenList& tokens, unsigned flags);
+  VykMsg* stem(FynToken& token);
 
   FynLocale locale_;
   std::uint16_t minBytesPerChar_ = 0, maxBytesPerChar_ = 0;  // those of the first component
@@ -75,4 +76,12 @@ class FynLanguageSystemFrame final : public FynLanguageSystem {
   VykPointer<FynStopWordList> stopWordList_;
   VykPointer<FynParagraphScanner> paragraphScanner_;
   FynTokenList parts_;  // of one compound word
+  // Short words and their stems, at a place that the word decides: most words of a text have been there
+  // before, and to compare one costs a fraction of stemming it.
+  struct KnownStem {
+    FynTextBuffer::Head word, stem;
+    std::int32_t wordLength, stemLength;
+    bool isStemmed;
+  };
+  std::vector<KnownStem> stems_;
 };

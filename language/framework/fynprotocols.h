@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -48,11 +49,13 @@ class FynCanonizer : public FynLangSysRTTI {
 class FynWordScannerProtocol : public FynLangSysRTTI {
  public:
   struct Word {
-    std::size_t start, end;  // equal when there was no further word
-    bool maybeTruncated;     // it runs into the end of the text
+    std::size_t start, end;
+    bool maybeTruncated;  // it runs into the end of the text
   };
-  // The next word from `position` on, which moves behind it.
-  virtual VykMsg* nextWord(std::string_view text, std::size_t& position, Word& word) = 0;
+  // Finds the words from `position` on, which moves behind the last of them, until `words` is full or the
+  // text ends. Gives their number; one that is empty only says how far the scan came.
+  virtual std::size_t nextWords(std::string_view text, std::size_t& position,
+                                std::span<Word> words) const = 0;
 
  protected:
   FynWordScannerProtocol(std::int32_t subProtocol, std::int32_t name, std::int32_t info)
@@ -65,7 +68,8 @@ class FynStemmerProtocol : public FynLangSysRTTI {
   virtual VykMsg* setLanguageSystem(FynLanguageSystem& system) = 0;
   // The shortest word that is stemmed, in characters.
   virtual std::size_t minimumLength() const = 0;
-  // In place; the token is marked stemmed, also when it was too short. A stemmed one stays as it is.
+  // In place; the token is marked stemmed, also when it was too short. A stemmed one stays as it is. A word
+  // always has the same stem, so the caller may keep it.
   virtual VykMsg* stem(FynToken& token) = 0;
 
  protected:

@@ -136,9 +136,11 @@ VykMsg* FynScanWordCont::createFromDef(const VykSearchPath&, const FynSchemaElt&
   return build(definition);
 }
 
-VykMsg* FynScanWordCont::nextWord(std::string_view text, std::size_t& position, Word& word) {
-  words_->match(text, position, word);
-  return nullptr;
+std::size_t FynScanWordCont::nextWords(std::string_view text, std::size_t& position,
+                                       std::span<Word> words) const {
+  std::size_t count = 0;
+  while (count < words.size() && position < text.size()) words_->match(text, position, words[count++]);
+  return count;
 }
 
 VykMsg* FynScanWordCont::restoreData(const VykSearchPath&, FynPackedBuffer& in) {

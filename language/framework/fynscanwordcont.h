@@ -36,7 +36,7 @@ class FynScanWordCont final : public FynWordScannerProtocol {
  public:
   FynScanWordCont();
   VykMsg* createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) override;
-  VykMsg* nextWord(std::string_view text, std::size_t& position, Word& word) override;
+  std::size_t nextWords(std::string_view text, std::size_t& position, std::span<Word> words) const override;
 
  protected:
   std::size_t dataSize() const override { return words_->definition().interopSize(); }

@@ -5,6 +5,7 @@
 // tokens that dropped out of it behind its count. So scanning one buffer after another allocates nothing.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
@@ -78,7 +79,8 @@ class FynTokenList {
   explicit FynTokenList(std::size_t capacity = 0) : capacity_(capacity == 0 ? 5 : capacity) {}
 
   std::size_t count() const { return count_; }
-  bool isFull() const { return count_ >= capacity_; }
+  // How many more tokens a scan may find.
+  std::size_t room() const { return capacity_ - std::min(count_, capacity_); }
   FynToken& operator[](std::size_t index) { return tokens_[index]; }
   const FynToken& operator[](std::size_t index) const { return tokens_[index]; }
 

@@ -12,19 +12,26 @@ namespace {
 
 using namespace std::string_literals;
 
-// The words with '|' behind each, and '+' behind one that may go on.
-std::string words(FynWordScannerProtocol& scanner, std::string_view text) {
-  std::string all;
-  for (std::size_t position = 0; position < text.size();) {
-    const std::size_t before = position;
-    FynWordScannerProtocol::Word word{};
-    EXPECT_EQ(scanner.nextWord(text, position, word), nullptr);
-    EXPECT_GT(position, before) << "a caller's loop must end";
-    if (position <= before) break;
-    all += text.substr(word.start, word.end - word.start);
-    if (word.start < word.end) all += word.maybeTruncated ? '+' : '|';
+// The words with '|' behind each, and '+' behind one that may go on; the same however many are asked for.
+std::string words(const FynWordScannerProtocol& scanner, std::string_view text) {
+  std::string expected;
+  for (const std::size_t most : {100, 1, 2, 3}) {
+    std::string all;
+    std::vector<FynWordScannerProtocol::Word> found(most);
+    for (std::size_t position = 0; position < text.size();) {
+      const std::size_t before = position;
+      const std::size_t count = scanner.nextWords(text, position, found);
+      EXPECT_GT(position, before) << "a caller's loop must end";
+      if (position <= before) break;
+      for (std::size_t i = 0; i < count; ++i) {
+        all += text.substr(found[i].start, found[i].end - found[i].start);
+        if (found[i].start < found[i].end) all += found[i].maybeTruncated ? '+' : '|';
+      }
+    }
+    if (expected.empty()) expected = all;
+    EXPECT_EQ(all, expected) << most;
   }
-  return all;
+  return expected;
 }
 
 FynSchemaElt read(std::string_view definition) {
@@ -54,6 +61,12 @@ TEST(FynWordScanStd8Bit, FindsRunsOfWordCharacters) {
             "b|c+")
       << "a hard blank joins words";
   EXPECT_EQ(words(scanner, " .,"), "");
+  // Wherever they lie in the blocks in which they are looked for.
+  for (std::size_t length = 61; length < 67; ++length) {
+    const std::string run(length, 'a'), gap(length, ' ');
+    EXPECT_EQ(words(scanner, run + " b " + run), run + "|b|" + run + "+");
+    EXPECT_EQ(words(scanner, gap + "b" + gap + "c"), "b|c+");
+  }
 }
 
 TEST(FynWordScanStd8Bit, TakesItsCharactersFromARuleFile) {

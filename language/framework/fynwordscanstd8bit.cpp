@@ -23,31 +23,34 @@ VykMsg* FynWordScanStd8Bit::createFromDef(const VykSearchPath& path, const FynSc
   return FynReadRules(fileName, 1, 1, [this](auto values) { isWordCharacter_[values[0]] = 1; });
 }
 
-// Most words end within sixteen bytes, which are looked at all at once: the processor cannot guess where a
-// word ends, and a wrong guess costs more than these look-ups.
-VykMsg* FynWordScanStd8Bit::nextWord(std::string_view text, std::size_t& position, Word& word) {
-  std::size_t start = position, end = start;
-  if (text.size() - position > 16) {
-    std::uint32_t window = 0;  // a bit for each byte, the first one on top
-    for (std::size_t i = 0; i < 16; ++i) {
-      window = 2 * window + isWordCharacter_[static_cast<unsigned char>(text[position + i])];
+// Looks at 64 bytes at once and then only at the places where a word begins or ends.
+std::size_t FynWordScanStd8Bit::nextWords(std::string_view text, std::size_t& position,
+                                          std::span<Word> words) const {
+  constexpr std::size_t blockSize = 64;
+  std::size_t count = 0, start = 0;
+  bool inWord = false;
+  for (std::size_t block = position; block < text.size(); block += blockSize) {
+    std::uint64_t characters = 0;  // a bit for each byte of a word, the first byte's lowest
+    for (std::size_t i = std::min(blockSize, text.size() - block); i-- > 0;) {
+      characters = 2 * characters + isWordCharacter_[static_cast<unsigned char>(text[block + i])];
     }
-    window <<= 16;
-    const int gap = std::min(std::countl_zero(window), 16);
-    start += static_cast<std::size_t>(gap);
-    end = start + static_cast<std::size_t>(std::countl_one(window << gap));
+    for (std::uint64_t edges = characters ^ (2 * characters + inWord); edges != 0; edges &= edges - 1) {
+      const std::size_t edge = block + static_cast<std::size_t>(std::countr_zero(edges));
+      inWord = !inWord;
+      if (inWord) {
+        start = edge;
+        continue;
+      }
+      words[count++] = {start, edge, edge == text.size()};
+      if (count == words.size()) {
+        position = edge;
+        return count;
+      }
+    }
   }
-  if (end == start || end == position + 16) {
-    const auto isWord = [&](std::size_t at) {
-      return isWordCharacter_[static_cast<unsigned char>(text[at])] != 0;
-    };
-    while (start < text.size() && !isWord(start)) ++start;
-    end = std::max(start, end);
-    while (end < text.size() && isWord(end)) ++end;
-  }
-  word = {start, end, start < end && end == text.size()};
-  position = end;
-  return nullptr;
+  position = text.size();
+  words[count++] = {inWord ? start : position, position, inWord};
+  return count;
 }
 
 VykMsg* FynWordScanStd8Bit::storeData(FynPackedBuffer& out) const {
@@ -57,6 +60,6 @@ VykMsg* FynWordScanStd8Bit::storeData(FynPackedBuffer& out) const {
 
 VykMsg* FynWordScanStd8Bit::restoreData(const VykSearchPath&, FynPackedBuffer& in) {
   qoPackGetBytes(in, isWordCharacter_.data(), isWordCharacter_.size());
-  for (std::uint8_t& is : isWordCharacter_) is = is != 0;  // nextWord makes bits of them
+  for (std::uint8_t& is : isWordCharacter_) is = is != 0;  // nextWords makes bits of them
   return nullptr;
 }

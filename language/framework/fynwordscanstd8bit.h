@@ -12,7 +12,7 @@ class FynWordScanStd8Bit final : public FynWordScannerProtocol {
  public:
   FynWordScanStd8Bit();
   VykMsg* createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) override;
-  VykMsg* nextWord(std::string_view text, std::size_t& position, Word& word) override;
+  std::size_t nextWords(std::string_view text, std::size_t& position, std::span<Word> words) const override;
 
  protected:
   std::size_t dataSize() const override { return isWordCharacter_.size(); }
