@@ -98,9 +98,7 @@ VykMsg* FynPageManager::create() {
     const std::vector<char> zeros(header_.headerLength);
     cause = file_->write(0, zeros.data(), zeros.size());
   }
-  if (!cause) cause = writeFileHeader(header_);
-  if (!cause) cause = file_->flush();
-  syncedTime_ = now;
+  if (!cause) cause = saveFileHeader(header_);
   return cause ? VykError(cause, ISS_PGMNGR_SAVE_HEADER_FAILURE, name_) : nullptr;
 }
 
@@ -170,6 +168,16 @@ VykMsg* FynPageManager::writeFileHeader(const FynPageManagerHeader& header) {
   header.storeOn(buffer);
   VykMsg* cause = file_->write(0, stored.data(), stored.size());
   return cause ? VykError(cause, ISS_PGMNGR_FILE_WRITE_FAILURE, name_) : nullptr;
+}
+
+// Writes the file header and waits until it is on the disk.
+VykMsg* FynPageManager::saveFileHeader(const FynPageManagerHeader& header) {
+  syncedTime_ = 0;
+  if (VykMsg* cause = writeFileHeader(header)) return cause;
+  if (VykMsg* cause = file_->flush()) return cause;
+  syncedTime_ = header.lastCommitTime;
+  header_ = header;
+  return nullptr;
 }
 
 VykMsg* FynPageManager::writeInteropHeader(const FynPageId& page, FynInteropState state) {

@@ -135,6 +135,7 @@ class FynPageManager : public FynRoot {
                                     FynPageManagerInteropHeader& interop);
   [[nodiscard]] VykMsg* refreshHeaders();
   [[nodiscard]] VykMsg* writeFileHeader(const FynPageManagerHeader& header);
+  [[nodiscard]] VykMsg* saveFileHeader(const FynPageManagerHeader& header);
   [[nodiscard]] VykMsg* writeInteropHeader(const FynPageId& page, FynInteropState state);
   [[nodiscard]] VykMsg* checkPage(const FynPageId& page) const;
   [[nodiscard]] VykMsg* checkBytes(const FynPageId& page, std::uint32_t offset, std::uint32_t length) const;
@@ -146,7 +147,7 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* startWrite();
   [[nodiscard]] VykMsg* startShadow();
   [[nodiscard]] VykMsg* prepareCommit();
-  [[nodiscard]] VykMsg* markShadowReady();
+  [[nodiscard]] VykMsg* markReady(const FynPageId& shadowPage);
   [[nodiscard]] VykMsg* promoteShadow(const FynPageManagerHeader& header, std::uint32_t saveTime);
   [[nodiscard]] VykMsg* dropShadow();
   [[nodiscard]] VykMsg* cutFile(const VykFileOffset& length);
@@ -189,7 +190,7 @@ class FynPageManager : public FynRoot {
 
   FynMode transactionMode_ = fynNoMode;
   bool keyPageMoved_ = false;            // to a page of this transaction
-  std::uint32_t syncedTime_ = 0;         // the save time of a state that is known to be on the disk
+  std::uint32_t syncedTime_ = 0;         // the last commit time that is known to be on the disk
   VykFileOffset logicalEnd_;             // of the last page
   VykFileOffset physicalLength_;         // of the file
   std::vector<FynFreePageTable> free_;   // one for each page set: pages that this transaction may use

@@ -10,8 +10,10 @@
 //                state in the shadow page := committed                       wait
 //   commit       file header: interop header page := shadow page             wait
 //
-// When the last commit was another writer's, the start waits once more at its beginning: that writer may have
-// been killed before its commit was on the disk, and the pages that it gave up are not free until then.
+// When the last commit was another writer's, the start writes the file header again and waits once more: that
+// writer may have been killed before its commit was on the disk, and the pages that it gave up are not free
+// until then. Nor is a wait that failed made good by the next one: the system forgets what it could not
+// write, so that whoever goes on from there writes it himself.
 //
 // The state is one byte that changes, so the shadow page is never half ready. A file whose header names a
 // shadow page without a living writer was left by a crash: the state says whether the transaction may be
@@ -76,9 +78,8 @@ VykMsg* FynPageManager::startWrite() {
 }
 
 VykMsg* FynPageManager::startShadow() {
-  if (interop_.saveTime != syncedTime_) {
-    if (VykMsg* cause = file_->flush()) return cause;
-    syncedTime_ = interop_.saveTime;
+  if (header_.lastCommitTime != syncedTime_) {
+    if (VykMsg* cause = saveFileHeader(header_)) return cause;
   }
   FynPageManagerHeader header = header_;
   if (VykMsg* cause = allocate(header_.interopLength, header.shadowPage)) {
@@ -117,7 +118,7 @@ VykMsg* FynPageManager::prepareCommit() {
   interop_.committedLength = logicalEnd_;
   VykMsg* cause = writeInteropHeader(header_.shadowPage, FynInteropState::running);
   if (!cause) cause = file_->flush();
-  if (!cause) cause = markShadowReady();
+  if (!cause) cause = markReady(header_.shadowPage);
   if (!cause) cause = file_->flush();
   return cause ? VykError(cause, ISS_PGMNGR_SAVE_SHADOWHEADER_FAILURE, name_) : nullptr;
 }
@@ -144,21 +145,13 @@ VykMsg* FynPageManager::promoteShadow(const FynPageManagerHeader& header, std::u
   next.interopPage = header.shadowPage;
   next.shadowPage = FynPageId();
   next.lastCommitTime = saveTime;
-  if (VykMsg* cause = writeFileHeader(next)) return cause;
-  if (VykMsg* cause = file_->flush()) return cause;
-  syncedTime_ = saveTime;
-  header_ = next;
-  return nullptr;
+  return saveFileHeader(next);
 }
 
 VykMsg* FynPageManager::dropShadow() {
-  if (header_.shadowPage.isNull()) return nullptr;
   FynPageManagerHeader next = header_;
   next.shadowPage = FynPageId();
-  if (VykMsg* cause = writeFileHeader(next)) return cause;
-  if (VykMsg* cause = file_->flush()) return cause;
-  header_ = next;
-  return nullptr;
+  return saveFileHeader(next);
 }
 
 VykMsg* FynPageManager::cutFile(const VykFileOffset& length) {
@@ -221,8 +214,9 @@ VykMsg* FynPageManager::recover() {
   if (fileState(header, shadow) != qoTransReadyCommitExist) {
     cause = VykError(ISS_PGMNGR_GET_TRANSSTATE_FAILURE, name_);
   } else {
-    // The writer may have been killed before its mark was on the disk.
-    cause = file_->flush();
+    // The writer may have been killed, or may have failed, before its mark was on the disk.
+    cause = markReady(header.shadowPage);
+    if (!cause) cause = file_->flush();
     if (!cause) cause = promoteShadow(header, shadow.saveTime);
     if (!cause) cause = refreshHeaders();
     if (cause) cause = VykError(cause, ISS_PGMNGR_RECOVER_FAILURE, name_);
@@ -231,11 +225,11 @@ VykMsg* FynPageManager::recover() {
   return cause;
 }
 
-VykMsg* FynPageManager::markShadowReady() {
+VykMsg* FynPageManager::markReady(const FynPageId& shadowPage) {
   std::array<unsigned char, 4> state;
   FynPackedBuffer buffer(state);
   qoPackPutU32(buffer, static_cast<std::uint32_t>(FynInteropState::committed));
-  VykMsg* cause = file_->write(header_.shadowPage.offset + FynPageManagerInteropHeader::stateOffset,
-                               state.data(), state.size());
+  VykMsg* cause =
+      file_->write(shadowPage.offset + FynPageManagerInteropHeader::stateOffset, state.data(), state.size());
   return cause ? VykError(cause, ISS_PGMNGR_FILE_WRITE_FAILURE, name_) : nullptr;
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <random>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -189,6 +190,98 @@ TEST(PageTransactions, SurviveAPowerCutAfterAKilledWriter) {
         }
       }
     }
+  }
+}
+
+// Processes take turns and are killed, the disk fails and recovers, the power goes. What was reported as
+// committed is there, and what was given up is there whole or not at all.
+TEST(PageTransactions, SurviveKilledProcessesFailuresAndPowerCutsInAnyOrder) {
+  const Silence silence;
+  for (unsigned seed = 0; seed < 2000; ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    const FynPageManagerLayout& layout = layouts[seed % std::size(layouts)];
+    FilledPages pages(layout.pageSets.back());
+    SimulatedDisk disk;
+    std::unique_ptr<FynPageManager> processes[3];
+    std::set<std::string> possible;
+    {
+      FynPageManager file(crashFile, layout, 16);
+      ASSERT_EQ(pages.transaction(file, 0), nullptr);
+      possible.insert(pages.check(file, disk));
+    }
+    for (int step = 1; step < 20; ++step) {
+      std::unique_ptr<FynPageManager>& file = processes[random() % std::size(processes)];
+      if (!file) file = std::make_unique<FynPageManager>(crashFile, fynWrite, 16);
+      ASSERT_EQ(file->ctError(), nullptr);
+      const std::size_t now = disk.operations();
+      disk.failFrom(now + random() % 25, random() % 6);
+      if (random() % 3 == 0) disk.exhaustMemoryAt(now + random() % 40);
+      try {
+        const FynTransResult state = file->start(fynWrite);
+        if (state == qoTransSuccess) {
+          std::string before, after;
+          ASSERT_EQ(pages.read(*file, before), nullptr);
+          ASSERT_TRUE(possible.contains(before));
+          possible = {before};
+          if (!pages.change(*file, step) && !pages.read(*file, after)) {
+            possible.insert(after);
+            if (!file->readyCommit() && random() % 4 > 0 && !file->commit()) possible = {after};
+          }
+          if (file->inTransaction() && random() % 4 > 0 && !file->abort()) possible = {before};
+          if (file->inTransaction()) file.reset();
+        } else if (state == qoTransReadyCommitExist && random() % 2 == 0) {
+          static_cast<void>(file->recover());
+        } else {
+          static_cast<void>(file->restore());
+        }
+      } catch (const std::bad_alloc&) {
+        file.reset();  // killed
+      }
+      disk.failFrom(0, 0);
+      disk.exhaustMemoryAt(std::size_t(-1));
+      if (random() % 4 != 0) continue;
+
+      for (auto& process : processes) process.reset();
+      disk.replaceFiles(disk.after(disk.operations(), SimulatedDisk::Cut::powerInPart, seed));
+      FynPageManager found(crashFile, fynWrite, 16);
+      ASSERT_EQ(found.ctError(), nullptr);
+      const bool forward = found.transState() == qoTransReadyCommitExist && random() % 2 == 0;
+      ASSERT_EQ(forward ? found.recover() : found.restore(), nullptr);
+      ASSERT_TRUE(possible.contains(pages.check(found, disk)));
+    }
+    if (HasFailure()) return;
+  }
+}
+
+// Of a commit and an abort that both failed to wait for the disk, either header may be there. The next writer
+// fails too, and must not cut off what the commit added.
+TEST(PageTransactions, KeepThePagesThatTheDiskMayStillNeed) {
+  const Silence silence;
+  FilledPages pages(4096);
+  for (unsigned seed = 0; seed < 100; ++seed) {
+    SimulatedDisk disk;
+    {
+      FynPageManager file(crashFile, layouts[2], 0);
+      ASSERT_EQ(pages.transaction(file, 0), nullptr);
+      ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+      ASSERT_EQ(pages.change(file, 1), nullptr);
+      ASSERT_EQ(file.readyCommit(), nullptr);
+      disk.failFrom(disk.operations() + 1, 1);
+      ASSERT_NE(file.commit(), nullptr);
+      disk.failFrom(disk.operations() + 1, 1);
+      ASSERT_NE(file.abort(), nullptr);
+    }
+    {
+      FynPageManager file(crashFile, fynWrite, 0);
+      disk.failFrom(disk.operations() + 1, 1);
+      ASSERT_EQ(file.start(fynWrite), qoTransError);
+    }
+    disk.replaceFiles(disk.after(disk.operations(), SimulatedDisk::Cut::powerInPart, seed));
+    FynPageManager file(crashFile, fynWrite, 0);
+    ASSERT_EQ(file.ctError(), nullptr);
+    ASSERT_EQ(file.restore(), nullptr);
+    pages.check(file, disk);
   }
 }
 

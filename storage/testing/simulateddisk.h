@@ -3,7 +3,8 @@
 // It keeps a record of every write, change of length and sync. From that it can tell what a file holds when
 // the world stops after the nth of them: the process is killed (everything written is there), or the power
 // goes (what was synced is there; of the rest nothing, or for each sector any state that it went through). It
-// can also let operations fail, as a full or broken disk does.
+// can also let operations fail, as a full or broken disk does. After a sync that failed the next one does not
+// try again: what was written before is safe only when it is written once more.
 #pragma once
 
 #include <algorithm>
@@ -13,6 +14,7 @@
 #include <memory>
 #include <new>
 #include <random>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -68,21 +70,33 @@ class SimulatedDisk : public VykFileSystem {
   Files after(std::size_t count, Cut cut, unsigned seed = 0) const {
     Files result = settled_;
     for (auto& [name, content] : result) {
-      std::size_t synced = 0;
-      for (std::size_t i = 0; i < count; ++i) {
-        if (operations_[i].file == name && operations_[i].kind == Operation::sync) synced = i;
-      }
-      apply(0, synced, name, content, [](std::size_t, std::size_t) { return true; });
-      if (cut == Cut::process) {
-        apply(synced, count, name, content, [](std::size_t, std::size_t) { return true; });
-      } else if (cut == Cut::powerInPart) {
-        // Each sector stops changing at a moment of its own.
-        std::mt19937 random(seed);
-        std::map<std::size_t, std::size_t> ends;
-        apply(synced, count, name, content, [&](std::size_t i, std::size_t sector) {
-          const auto end = ends.try_emplace(sector, synced + random() % (count - synced + 1)).first->second;
-          return i < end;
+      std::mt19937 random(seed);
+      std::string written = content;
+      // Each sector holds what it held at a moment of its own.
+      std::map<std::size_t, std::size_t> moments;
+      for (std::size_t begin = 0, end = 0; end <= count; ++end) {
+        const Operation* sync = end < count ? &operations_[end] : nullptr;
+        if (sync && (sync->file != name || sync->kind < Operation::sync)) continue;
+        std::set<std::size_t> changed;
+        apply(begin, end, name, written, [&](std::size_t, std::size_t sector) {
+          changed.insert(sector);
+          return true;
         });
+        for (const std::size_t sector : changed) {
+          std::size_t& moment = moments[sector];
+          if (sync && sync->kind == Operation::sync) {
+            moment = end;
+          } else if (cut == Cut::powerInPart) {
+            moment += random() % (end - moment + 1);
+          }
+        }
+        begin = end;
+      }
+      if (cut == Cut::process) {
+        content = written;
+      } else {
+        apply(0, count, name, content,
+              [&](std::size_t i, std::size_t sector) { return i < moments[sector]; });
       }
     }
     return result;
@@ -130,7 +144,7 @@ class SimulatedDisk : public VykFileSystem {
     const void* owner = nullptr;
   };
   struct Operation {
-    enum Kind { write, length, sync, failed } kind;
+    enum Kind { write, length, failed, sync, failedSync } kind;
     std::string file;
     std::size_t at = 0;  // or the new length
     std::string bytes;
@@ -212,7 +226,10 @@ class SimulatedDisk : public VykFileSystem {
     if (n == exhausted_) throw std::bad_alloc();
     operations_.push_back(std::move(operation));
     const bool fails = n >= firstFailure_ && n - firstFailure_ < failures_;
-    if (fails) operations_.back().kind = Operation::failed;
+    if (fails) {
+      Operation::Kind& kind = operations_.back().kind;
+      kind = kind == Operation::sync ? Operation::failedSync : Operation::failed;
+    }
     failed_ = failed_ || fails;
     return !fails;
   }
@@ -225,8 +242,7 @@ class SimulatedDisk : public VykFileSystem {
     std::size_t length = content.size();
     for (std::size_t i = from; i < to; ++i) {
       const Operation& operation = operations_[i];
-      if (operation.file != name || operation.kind == Operation::sync || operation.kind == Operation::failed)
-        continue;
+      if (operation.file != name || operation.kind > Operation::length) continue;
       const bool cuts = operation.kind == Operation::length;
       // A file that is cut holds zeros there when it grows again.
       const std::size_t end =
