@@ -50,10 +50,3 @@ FYN_EXPORT bool qoCopyFile(const char* source, const char* target);
 
 // Prints a hit as it lies in memory (u32 document, u8 flag, u16 score) to the information callback.
 FYN_EXPORT void qoPrintHit(std::span<const unsigned char, 7> hit);
-
-constexpr int qoNonZero(std::int32_t value) {
-  return value != 0;
-}
-constexpr int qoMinusOne() {
-  return -1;
-}
