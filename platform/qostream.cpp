@@ -64,7 +64,7 @@ bool qoNextWord(std::FILE* stream, char* line, std::size_t size, std::size_t& of
 
 bool qoReadLineBackward(std::FILE* stream, char* buffer, std::size_t size, std::size_t limit,
                         std::size_t& index) {
-  const std::size_t longest = std::min(size, limit) - 1;
+  const std::size_t longest = std::min(size - 1, limit - 1);  // without a limit, 0 - 1 is none
   std::size_t end = index;  // the text before the current line is [0, end) of the buffer
   for (index = 0;;) {
     // The last character is in the line, also when it is the line end.

@@ -28,9 +28,9 @@ FYN_EXPORT bool qoNextWord(std::FILE* stream, char* line, std::size_t size, std:
 
 // Reads a text backwards, line by line. It begins with an empty buffer, `index` 0 and the stream where
 // reading begins, usually its end. After each call the line, with its line end, stands in `buffer` from
-// `index` on; of a line that does not fit in `limit` bytes with its zero byte, the end comes first. False at
-// the start of the stream, or when it cannot be read. Between the calls the stream stays at the place of
-// buffer[0].
+// `index` on; of a line that does not fit in the buffer, or in `limit` bytes (0: any) with its zero byte, the
+// end comes first. False at the start of the stream, or when it cannot be read. Between the calls the stream
+// stays at the place of buffer[0].
 FYN_EXPORT bool qoReadLineBackward(std::FILE* stream, char* buffer, std::size_t size, std::size_t limit,
                                    std::size_t& index);
 

@@ -76,6 +76,7 @@ TEST(Stream, ReadsBackwards) {
       {"one\ntwo\n\nlast", 100, 100, {"last", "\n", "two\n", "one\n"}},
       {"\none\n", 6, 6, {"one\n", "\n"}},
       {"one\nabcdefgh\ntwo\n", 7, 5, {"two\n", "fgh\n", "bcde", "a", "one\n"}},
+      {"one\nabcd", 5, 0, {"abcd", "one\n"}},
       {"", 10, 10, {}},
   };
   for (const auto& c : cases) {
