@@ -7,6 +7,10 @@ const FynHost* installed = &withoutEngine;
 
 }  // namespace
 
-const FynHost& FynHost::current() { return *installed; }
+const FynHost& FynHost::current() {
+  return *installed;
+}
 
-void FynHost::install(const FynHost* host) { installed = host ? host : &withoutEngine; }
+void FynHost::install(const FynHost* host) {
+  installed = host ? host : &withoutEngine;
+}

@@ -1,5 +1,5 @@
-// The engine's variable-length integers: an unsigned number in 1 to 10 bytes, the value big-endian, the length told
-// by the leading one bits of the first byte.
+// The engine's variable-length integers: an unsigned number in 1 to 10 bytes, the value big-endian, the
+// length told by the leading one bits of the first byte.
 //
 //   0xxxxxxx                 7 bits        111110xx + 5 bytes   42 bits
 //   10xxxxxx + 1 byte       14 bits        1111110x + 6 bytes   49 bits
@@ -7,8 +7,8 @@
 //   1110xxxx + 3 bytes      28 bits        11111111 + 8 bytes   63 bits
 //   11110xxx + 4 bytes      35 bits        11111111 10000000 + 8 bytes   64 bits
 //
-// The writers choose the shortest form that the table gives (a number of 29 to 32 bits takes 5 bytes), so the forms
-// of two numbers compare bytewise in the order of the numbers.
+// The writers choose the shortest form that the table gives (a number of 29 to 32 bits takes 5 bytes), so the
+// forms of two numbers compare bytewise in the order of the numbers.
 #pragma once
 
 #include <bit>
@@ -47,7 +47,8 @@ constexpr std::size_t qoVarintSizeAt(const unsigned char* cursor, const unsigned
   return size <= room ? size : 0;
 }
 
-// Reads one number and moves the cursor past it; false, with nothing changed, when it does not end before `end`.
+// Reads one number and moves the cursor past it; false, with nothing changed, when it does not end before
+// `end`.
 constexpr bool qoVarintGet(const unsigned char*& cursor, const unsigned char* end, std::uint64_t& value) {
   if (cursor != end && *cursor < 0x80) {
     value = *cursor++;

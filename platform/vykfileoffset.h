@@ -1,7 +1,7 @@
 // VykFileOffset: a position or length in a file, as a sign and a magnitude of 47 bits.
 //
-// A value type of one word. It differs from a plain integer where stored files depend on it: zero can carry a sign
-// (a negative value shifted down to nothing), sorts below plain zero and survives being stored.
+// A value type of one word. It differs from a plain integer where stored files depend on it: zero can carry a
+// sign (a negative value shifted down to nothing), sorts below plain zero and survives being stored.
 #pragma once
 
 #include <compare>
@@ -17,11 +17,13 @@ class FYN_EXPORT VykFileOffset {
   constexpr VykFileOffset() = default;
   template <std::integral Number>
   constexpr VykFileOffset(Number value) {
-    *this = fromParts(value < 0, value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value));
+    *this = fromParts(value < 0,
+                      value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value));
   }
   // The low word's sign is the sign of the whole; the high part adds its magnitude x 2^32.
   constexpr VykFileOffset(std::int32_t low, std::int16_t high) {
-    const auto lowPart = static_cast<std::uint32_t>(low < 0 ? 0 - static_cast<std::uint32_t>(low) : static_cast<std::uint32_t>(low));
+    const auto lowPart = static_cast<std::uint32_t>(low < 0 ? 0 - static_cast<std::uint32_t>(low)
+                                                            : static_cast<std::uint32_t>(low));
     const auto highPart = static_cast<std::uint64_t>(high < 0 ? -high : high);
     *this = fromParts(low < 0, highPart << 32 | lowPart);
   }
@@ -55,7 +57,9 @@ class FYN_EXPORT VykFileOffset {
   constexpr void operator*=(std::int32_t factor) { *this = VykFileOffset(value() * factor); }
   constexpr void operator/=(std::int32_t divisor) { *this = VykFileOffset(value() / divisor); }
   // Shifts move the magnitude and keep the sign.
-  constexpr void operator<<=(int count) { word_ = (word_ & signBit) | (magnitude() << count & magnitudeMask); }
+  constexpr void operator<<=(int count) {
+    word_ = (word_ & signBit) | (magnitude() << count & magnitudeMask);
+  }
   constexpr void operator>>=(int count) { word_ = (word_ & signBit) | magnitude() >> count; }
   constexpr void operator&=(VykFileOffset other) { *this = fromBits(magnitude() & other.magnitude()); }
   constexpr void operator|=(VykFileOffset other) { *this = fromBits(magnitude() | other.magnitude()); }
@@ -99,7 +103,8 @@ class FYN_EXPORT VykFileOffset {
   }
   // The low 32 bits count as a signed number.
   static constexpr VykFileOffset fromBits(std::uint64_t bits) {
-    return {static_cast<std::int32_t>(static_cast<std::uint32_t>(bits)), static_cast<std::int16_t>(bits >> 32)};
+    return {static_cast<std::int32_t>(static_cast<std::uint32_t>(bits)),
+            static_cast<std::int16_t>(bits >> 32)};
   }
 
   std::uint64_t word_ = 0;

@@ -1,4 +1,5 @@
-// VykWin32Error: a failure of the operating system as a message. The name is historic; the codes are errno values.
+// VykWin32Error: a failure of the operating system as a message. The name is historic; the codes are errno
+// values.
 #pragma once
 
 #include "platform/vykerror.h"

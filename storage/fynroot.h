@@ -1,5 +1,5 @@
-// FynRoot: the base of the storage classes. A constructor that fails leaves its message in ctError; whoever makes
-// such an object tests it at once and deletes the object when it is not null.
+// FynRoot: the base of the storage classes. A constructor that fails leaves its message in ctError; whoever
+// makes such an object tests it at once and deletes the object when it is not null.
 #pragma once
 
 #include <cstddef>
