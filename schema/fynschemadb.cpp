@@ -36,6 +36,11 @@ VykMsg* store(const FynSchemaElt& element, std::vector<unsigned char>& data) {
   return element.interopStore(buffer);
 }
 
+bool isStoredAlike(const FynSchemaElt& a, const FynSchemaElt& b) {
+  std::vector<unsigned char> first, second;
+  return !store(a, first) && !store(b, second) && first == second;
+}
+
 }  // namespace
 
 FynSchema_Db::FynSchema_Db(const VykSearchPath& searchPath, const VykString& definitionFileName,
@@ -207,20 +212,20 @@ VykMsg* FynSchema_Db::beginTransaction(FynMode mode) {
   return nullptr;
 }
 
-// Changes the settings as others have changed the stored ones. What only this schema has stays: options of
-// its application, what its definition file says, fields that wait to be stored.
+// Changes the settings as others have changed the stored ones. What differs here from what was stored stays:
+// options of the application, what other sources insist on, fields that wait to be stored.
 VykMsg* FynSchema_Db::takeOver(const FynSchemaElt& before, const FynSchemaElt& after,
                                FynSchemaElt& settings) {
-  for (const FynSchemaElt& entry : FynSchemaEltIterator(after)) {
-    const FynSchemaElt old = before.findEntry(entry.key());
+  FynSchemaElt all = before.deepCopy(false);
+  if (VykMsg* message = all.merge(after)) return message;
+  for (const FynSchemaElt& entry : FynSchemaEltIterator(all)) {
+    const FynSchemaElt& key = entry.key();
+    const FynSchemaElt old = before.findEntry(key), now = after.findEntry(key);
     VykMsg* message = nullptr;
-    if (entry.key().compare(FynSchemaKey(SCHEMA_KEY_DbFields)) == 0) {
-      message = takeOverFields(old.value(), entry.value(), settings);
-    } else {
-      std::vector<unsigned char> was, is;
-      store(old, was);
-      store(entry, is);
-      if (was != is) message = settings.insertEntry(entry.deepCopy(true));
+    if (key.compare(FynSchemaKey(SCHEMA_KEY_DbFields)) == 0) {
+      message = takeOverFields(old.value(), now.value(), settings);
+    } else if (isStoredAlike(settings.findEntry(key), old)) {
+      message = now.isNil() ? settings.set(key, {}) : settings.insertEntry(now.deepCopy(true));
     }
     if (message) return message;
   }

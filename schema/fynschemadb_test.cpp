@@ -276,15 +276,39 @@ TEST_F(FynSchemaDbTest, KeepsItsOwnOptionsWhenOthersCommit) {
   EXPECT_EQ(options(), "blue - D") << "without its own changes, but with those of the others";
 }
 
+// What others store takes the place of what was stored, not of what this client's environment insists on.
+TEST_F(FynSchemaDbTest, TakesOverRemovalsButKeepsThePreferencesOfItsClient) {
+  create("title (D)\n");
+  const auto theirs = open();
+  commit(*files_, *theirs, [&] {
+    theirs->snapshot();
+    theirs->setValue("color", "blue");
+  });
+  FynSchemaElt preferences;
+  preferences.set("QueryStemming", 1,
+                  FynSchemaElt::preference | FynSchemaElt::persistent | FynSchemaElt::user);
+  ASSERT_EQ(environment_->overlay(preferences), nullptr);
+  const auto mine = open();
+  commit(*files_, *theirs, [&] {
+    theirs->snapshot();
+    theirs->setValue("color", {});
+    theirs->setValue("QueryStemming", 0);
+  });
+  commit(*files_, *mine, [] {});
+  EXPECT_TRUE(mine->value("color").isNil());
+  EXPECT_TRUE(mine->isQueryStemming());
+}
+
 TEST_F(FynSchemaDbTest, FieldsThatWaitGiveWayToThoseThatOthersStored) {
   create("title (D)\n");
   define("title (D)\nnotes (D)\ndate (D)\nFieldList = last date\n");
   const auto mine = open();
-  define("title (D)\nnotes (D)\nauthor (D)\nplace (D)\n");
+  define("title (D)\nnotes (N)\nauthor (D)\nplace (D)\n");
   const auto theirs = open();
   commit(*files_, *theirs, [] {});
   commit(*files_, *mine, [] {});
   EXPECT_EQ(names(*mine), "TITLE NOTES AUTHOR PLACE ");
+  EXPECT_FALSE(mine->fields().at(2).getProperty("noIndex").isEmpty()) << "both must index the same fields";
   EXPECT_TRUE(mine->value(SCHEMA_KEY_FieldList).isNil()) << "its numbers are those of other fields now";
 }
 

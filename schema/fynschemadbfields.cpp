@@ -1,5 +1,7 @@
 // The fields of a database. Their numbers are written into its index, so a stored field keeps its place for
 // ever; the definition file may change what is shown and searched, and add fields at the end.
+#include <span>
+
 #include "platform/vykerrorprocessor.h"
 #include "schema/fynschemadb.h"
 
@@ -7,8 +9,10 @@ namespace {
 
 constexpr std::size_t longestName = 29;
 
-// What may change after a field was made.
-constexpr std::int32_t attributes[] = {SCHEMA_KEY_Display, SCHEMA_KEY_Title, SCHEMA_KEY_Search};
+constexpr std::int32_t attributes[] = {SCHEMA_KEY_Display, SCHEMA_KEY_Title,     SCHEMA_KEY_Search,
+                                       SCHEMA_KEY_NoIndex, SCHEMA_KEY_HyperText, SCHEMA_KEY_Key};
+// The first ones may change after a field was made.
+constexpr auto changingAttributes = std::span(attributes).first<3>();
 
 }  // namespace
 
@@ -88,7 +92,7 @@ void FynSchema_Db::adoptListedFields(const FynSchemaElt& listed) {
       continue;
     }
     FynSchemaElt stored = fields_.at(i);
-    for (const std::int32_t attribute : attributes) {
+    for (const std::int32_t attribute : changingAttributes) {
       const FynSchemaElt value = listed.at(i).getProperty(FynSchemaKey(attribute));
       const bool notIndexed = !stored.getProperty(FynSchemaKey(SCHEMA_KEY_NoIndex)).isEmpty();
       if (attribute == SCHEMA_KEY_Search && notIndexed && !value.isNil()) continue;
@@ -109,11 +113,11 @@ VykMsg* FynSchema_Db::takeOverFields(const FynSchemaElt& before, const FynSchema
       if (VykMsg* message = fields.append(after.at(i).deepCopy(true))) return message;
       continue;
     }
+    const bool isNew = i > before.count();
     for (const std::int32_t attribute : attributes) {
       const FynSchemaElt& key = FynSchemaKey(attribute);
-      const FynSchemaElt value = after.at(i).getProperty(key);
-      if (value.compare(before.at(i).getProperty(key)) == 0) continue;
-      if (VykMsg* message = field.setProperty(key, value)) return message;
+      if (!isNew && field.getProperty(key).compare(before.at(i).getProperty(key)) != 0) continue;
+      if (VykMsg* message = field.setProperty(key, after.at(i).getProperty(key))) return message;
     }
   }
   return nullptr;
