@@ -18,11 +18,12 @@ namespace {
 
 using namespace std::string_literals;
 
-// Folds case, as the language systems do.
+// Folds case, as the language systems do, and drops hyphens, as one may.
 class UpperCase final : public FynNameCanonizer {
  public:
   VykString canonicalName(const VykString& name) override {
     std::string text(name.view());
+    std::erase(text, '-');
     for (char& c : text) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
     return VykString(text);
   }
@@ -341,6 +342,32 @@ TEST_F(FynSchemaDbTest, CreationFailsOnABadDefinition) {
   }
 }
 
+// The language of a new database is settled in place, in the values that its environment handed on.
+TEST_F(FynSchemaDbTest, CreationLeavesTheEnvironmentAsItWas) {
+  FynSchemaElt language, defaults;
+  language.set("language", "english");
+  defaults.set("LanguageSystem", language, FynSchemaElt::persistent);
+  ASSERT_EQ(environment_->overlay(defaults), nullptr);
+  const auto schema = make(files_.get());
+  ASSERT_EQ(schema->load({}, FynSchema_Db::creation), nullptr);
+  ASSERT_EQ(schema->value(SCHEMA_KEY_LanguageSystem).set("language", "german"), nullptr);
+  EXPECT_EQ(environment_->value(SCHEMA_KEY_LanguageSystem).lookup("language").string(), "english");
+  EXPECT_EQ(environment_->persistentEntries().at(1).value().lookup("language").string(), "english");
+}
+
+TEST_F(FynSchemaDbTest, HoldsAtMost255Fields) {
+  const auto fields = [](int count) {
+    std::string text;
+    for (int i = 0; i < count; ++i) text += "f" + std::to_string(i) + " (D)\n";
+    return text;
+  };
+  create(fields(254));
+  for (const auto& [listed, taken] : {std::pair(255, 255u), std::pair(256, 254u)}) {
+    define(fields(listed));
+    EXPECT_EQ(open()->fields().count(), taken);
+  }
+}
+
 TEST_F(FynSchemaDbTest, TakesEverySettingOfADefinitionFile) {
   create(
       "'title (D)'   # quoted\n"
@@ -355,6 +382,7 @@ TEST_F(FynSchemaDbTest, TakesEverySettingOfADefinitionFile) {
       "FieldList = all short, title\n"
       "FieldList = short \"title\"\n"
       "FieldList = loop loop\n"
+      "FieldList = - title\n"
       "Nonsense = 1\n");
   const auto schema = open();
   EXPECT_EQ(names(*schema), "TITLE MY FIELD ");
@@ -368,7 +396,7 @@ TEST_F(FynSchemaDbTest, TakesEverySettingOfADefinitionFile) {
   EXPECT_EQ(schema->postMax(), 7);
   const FynSchemaElt lists = schema->value(SCHEMA_KEY_FieldList);
   EXPECT_EQ(lists.lookup(FynSchemaElt::makeBytes("ALL")).count(), 2u) << "a list may name another";
-  EXPECT_EQ(lists.count(), 2u) << "but not itself";
+  EXPECT_EQ(lists.count(), 2u) << "but not itself, nor go without a name";
 }
 
 TEST_F(FynSchemaDbTest, FindsFieldsByAnyFormOfTheirNames) {

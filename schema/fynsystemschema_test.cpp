@@ -1,7 +1,10 @@
 #include "schema/fynsystemschema.h"
 
 #include <gtest/gtest.h>
+#include <map>
+#include <sstream>
 #include <string>
+#include <vector>
 
 #include "platform/testing/temporarydirectory.h"
 #include "schema/fyncharmap.h"
@@ -147,17 +150,34 @@ TEST(DefaultsFile, HoldsEveryLineThatTheEngineReads) {
   }
   EXPECT_EQ(number, 301);
 
-  // Without these the library does not start, or a database cannot be made.
-  for (const std::int32_t key :
-       {SCHEMA_KEY_DbCacheBytes, SCHEMA_KEY_FileExtendKB, SCHEMA_KEY_ChunkSizeDynArray,
-        SCHEMA_KEY_ChunkSizeDCache, SCHEMA_KEY_ChunkSizeNameVal, SCHEMA_KEY_ChunkSizeQHist,
-        SCHEMA_KEY_ChunkSizeDomains, SCHEMA_KEY_ChunkSizeDbList, SCHEMA_KEY_PgMngrAlignSize,
-        SCHEMA_KEY_FileInitKB, SCHEMA_KEY_QueryMemMax, SCHEMA_KEY_SegFileSize, SCHEMA_KEY_IndexMemMax,
-        SCHEMA_KEY_MaxSmallPost, SCHEMA_KEY_MaxMediumPost, SCHEMA_KEY_SortHitsBlocks}) {
-    EXPECT_GT(schema->value(key).number(), 0) << FynSchemaKeyName(key).view();
+  // Outside of these limits the library does not start, makes no database, or loops.
+  constexpr int any = 0x7fffffff;
+  const struct {
+    int least, most;
+    std::vector<int> lines;
+  } limits[] = {
+      {1, any, {6, 8, 10, 15, 63, 119, 122, 123, 124, 127, 128, 222, 223, 292, 295, 299}},
+      {2, any, {199, 273, 296}},
+      {3, any, {297}},
+      {10, any, {221}},
+      {84, any, {137}},
+      {0, 3, {80}},
+      {1, 19, {83}},
+      {1, 200, {298}},
+      {1, 999, {138}},
+      {1, 32767, {224, 225}},
+      {1, 64511, {177}},
+      {1000, 1000000, {272}},
+      {1, 100000000, {220}},
+  };
+  for (const auto& limit : limits) {
+    for (const int n : limit.lines) {
+      std::istringstream values{std::string(schema->string(n).view())};
+      int value = -1;
+      while (values >> value) EXPECT_TRUE(value >= limit.least && value <= limit.most) << n;
+      EXPECT_TRUE(value != -1 && values.eof()) << n;
+    }
   }
-  EXPECT_GE(schema->value(SCHEMA_KEY_MergeArityCreate).number(), 2);
-  EXPECT_GE(schema->value(SCHEMA_KEY_MergeArityAppend).number(), 3);
   const std::int32_t alignment = schema->value(SCHEMA_KEY_PgMngrAlignSize).number();
   for (const std::int32_t key :
        {SCHEMA_KEY_PgMngrPageSizes, SCHEMA_KEY_PageSetsLoc, SCHEMA_KEY_PageSetsDic}) {
@@ -173,10 +193,46 @@ TEST(DefaultsFile, HoldsEveryLineThatTheEngineReads) {
     EXPECT_TRUE(schema->value(key).string().view().ends_with("XXXXXX"));
   }
 
+  // Yes or no.
+  for (const int n : {11, 24, 31, 65, 84, 104, 130, 180, 185, 227, 287, 294}) {
+    EXPECT_TRUE(schema->string(n) == "Y" || schema->string(n) == "N") << n;
+  }
+
   ASSERT_EQ(FynInitCharMap(), 1);
   EXPECT_EQ(FynCharMap::fold(0xE9), 'E') << "a letter with an accent";
   EXPECT_TRUE(FynCharMap::isLetter(0xDF));
   EXPECT_FALSE(FynCharMap::isLetter(0xD7) || FynCharMap::isLetter(0xF7)) << "signs are no letters";
+}
+
+// The places in each text are for what its reader fills in, in that order.
+TEST(DefaultsFile, TextsHavePlacesForTheirArguments) {
+  const VykPointer<FynSystemSchema> schema(new FynSystemSchema(FYN_RESOURCES, "defaults.fyn"));
+  ASSERT_EQ(schema->load(), nullptr);
+  const struct {
+    std::string places;
+    std::vector<int> lines;
+  } texts[] = {
+      {"%s", {22, 34, 48, 66, 75, 87, 91, 94, 100, 132, 142, 274, 275}},
+      {"%s%s", {21, 73, 141, 208}},
+      {"%s%ld", {145}},
+      {"%s%s%ld", {39}},
+      {"%ld", {60, 95, 136, 284}},
+      {"%ld%ld", {102, 120}},
+      {"%ld%%", {99, 101, 117}},
+      {"%ld%ld%%", {96}},
+      {"%", {241}},  // the word of an operator
+  };
+  std::map<int, std::string> expected, found;
+  for (const auto& text : texts) {
+    for (const int n : text.lines) expected[n] = text.places;
+  }
+  for (int n = 0; n <= 300; ++n) {
+    const std::string text(schema->string(n).view());
+    for (std::size_t at = text.find('%'); at < text.size(); at = text.find('%', at + 2)) {
+      found[n] += text.substr(at, text[at + 1] == 'l' ? 3 : 2);
+    }
+  }
+  EXPECT_EQ(found, expected);
 }
 
 }  // namespace
