@@ -366,6 +366,14 @@ TEST_F(FynSchemaDbTest, HoldsAtMost255Fields) {
     define(fields(listed));
     EXPECT_EQ(open()->fields().count(), taken);
   }
+  const auto mine = open(), damaging = open();
+  commit(*files_, *damaging, [&] {
+    damaging->snapshot();
+    FynSchemaElt stored = damaging->fields();
+    while (stored.count() < 256) stored.append(FynSchemaElt::makeBytes("MORE"));
+  });
+  EXPECT_EQ(VykResultCode(mine->beginTransaction(fynRead)), SCHEMA_DB_TOOMANY_FIELDS);
+  EXPECT_EQ(mine->fields().count(), 254u);
 }
 
 TEST_F(FynSchemaDbTest, TakesEverySettingOfADefinitionFile) {

@@ -103,6 +103,7 @@ void FynSchema_Db::adoptListedFields(const FynSchemaElt& listed) {
 
 VykMsg* FynSchema_Db::takeOverFields(const FynSchemaElt& before, const FynSchemaElt& after,
                                      FynSchemaElt& settings) {
+  if (after.count() > mostFields) return VykError(SCHEMA_DB_TOOMANY_FIELDS, mostFields + 1);
   FynSchemaElt fields = settings.lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
   for (std::size_t i = 1; i <= after.count(); ++i) {
     FynSchemaElt field = fields.at(i);
