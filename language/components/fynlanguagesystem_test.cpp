@@ -44,6 +44,7 @@ class LanguageSystemTest : public testing::Test {
   LanguageSystemTest() {
     FynRegisterComponents();
     std::filesystem::create_directories(library_.path("latin1/english/usa"));
+    std::filesystem::create_directories(library_.path("ISO 8859.1/english"));
     library_.write("stop.txt", "the\n");
   }
 
@@ -111,6 +112,7 @@ TEST_F(LanguageSystemTest, ComesFromTheFileThatTheSettingsLeadTo) {
   } cases[] = {{english, "/latin1/english"},
                {"<< language = English Charset = Latin1 >>", "/latin1/english"},
                {"<< language = english Charset = latin1 territory = usa >>", "/latin1/english/usa"},
+               {"<< language = english Charset = \"ISO 8859.1\" >>", "/ISO 8859.1/english"},
                {"<< Charset = latin1 >>", "/latin1"},
                {"<< subprotocol = any >>", ""}};
   for (const auto& c : cases) {
@@ -123,6 +125,11 @@ TEST_F(LanguageSystemTest, ComesFromTheFileThatTheSettingsLeadTo) {
     EXPECT_EQ(searchPath("language"), VykString(library_.path() + c.directory));
     std::filesystem::remove(library_.path(c.directory + "/lss.fyn"));
   }
+  library_.write("latin1/english/lss.fyn",
+                 definition("SearchPath = << system = \"" + library_.path() + "\" >>"));
+  ASSERT_EQ(create(english), "");
+  EXPECT_EQ(searchPath("system"), VykString(library_.path()));
+  EXPECT_EQ(searchPath("language"), "") << "a definition may have a path of its own";
 }
 
 // What the database itself says wins over what it inherits.
@@ -172,7 +179,11 @@ TEST_F(LanguageSystemTest, SaysWhatIsWrongWithTheSettings) {
                     "\"LanguageSystem\"."},
   };
   for (const auto& c : cases) EXPECT_EQ(create(c.settings), cannot + c.cause);
-  for (const char* name : {"..", ".", "\"../latin1\"", "\"a\\\\b\"", "none"}) {
+  // Where these would lead there is a definition.
+  for (const char* directory : {"", "latin1/", "latin1/english/usa/"}) {
+    library_.write(std::string(directory) + "lss.fyn", definition());
+  }
+  for (const char* name : {"..", ".", "\"../latin1\"", "\"english\\\\usa\"", "none"}) {
     const std::string message = create("<< language = "s + name + " Charset = latin1 >>");
     EXPECT_TRUE(message.starts_with(cannot)) << message;
     EXPECT_FALSE(system_);
@@ -299,10 +310,12 @@ TEST_F(LanguageSystemTest, SplitsCompoundWords) {
   std::string text;
   for (int i = 0; i < 1000; ++i) text += "aXbXcXd ";
   scan(text, tokens, FynLanguageSystem::decompoundWords | FynLanguageSystem::keepDelimiters);
-  FynTextBuffer words("a b c d e");
-  std::int32_t firstTruncated = 0;
-  EXPECT_EQ(system_->scanTokens(words, tokens, firstTruncated, 0), nullptr);
-  EXPECT_EQ(tokens.count(), 3U);
+  for (const unsigned flags : {0U, unsigned{FynLanguageSystem::keepDelimiters}}) {
+    FynTextBuffer words("a b c d e");
+    std::int32_t firstTruncated = 0;
+    EXPECT_EQ(system_->scanTokens(words, tokens, firstTruncated, flags), nullptr);
+    EXPECT_EQ(tokens.count(), 3U);
+  }
 }
 
 class StoredLanguageSystemTest : public LanguageSystemTest {

@@ -1,6 +1,8 @@
 #include "language/framework/fynstoredlanguagesystem.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
+#include <iterator>
 
 #include "language/components/testing/shippedlanguage.h"
 #include "resources/fyn.h"
@@ -105,6 +107,14 @@ TEST(FynStoredLanguageSystem, StoresOnlyWhatIsWhole) {
     EXPECT_EQ(stored.languageSystem().get() != nullptr, c.code == 0) << c.text;
   }
   EXPECT_EQ(VykResultCode(stored.commit()), FYN_LSS_COMMIT_NOLANGSYS);
+
+  // A page that is longer than the file gets no memory.
+  unsigned char id[FynPageId::storedSize];
+  std::uint32_t length = sizeof id;
+  ASSERT_EQ(file.getKey(key, id, length), nullptr);
+  std::fill(std::end(id) - 4, std::end(id), static_cast<unsigned char>(0xFF));
+  ASSERT_EQ(file.setKey(key, id, length), nullptr);
+  EXPECT_EQ(VykResultCode(stored.restore()), VYK_BAD_FILE_FORMAT);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // Running text through the language systems that are shipped, as they are created and as they come back from
 // a database.
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <set>
 #include <string>
@@ -116,6 +117,25 @@ TEST(RunningText, IsReadAsGerman) {
        "FREUNDLICH FREUNDLICH KIND KINDER ZEITUNG"},
   };
   check("german", cases);
+}
+
+// The endings that the stemmers know follow the letters of the words, also when the system comes back.
+TEST(RunningText, IsStemmedInSmallLettersToo) {
+  const TemporaryDirectory library;
+  std::filesystem::copy(FYN_RESOURCES "/latin1", library.path("latin1"),
+                        std::filesystem::copy_options::recursive);
+  std::string map;
+  for (char letter = 'A'; letter <= 'Z'; ++letter) map += {letter, ' ', static_cast<char>(letter + 32), '\n'};
+  const struct {
+    std::string language, stems;
+  } cases[] = {{"english", "relate kindern zeitung"}, {"german", "relational kinder zeitung"}};
+  for (const auto& c : cases) {
+    library.write("latin1/" + c.language + "/latin1.map", map);
+    const VykPointer<FynLanguageSystem> created = makeShippedLanguage(c.language, library.path());
+    for (const auto& system : {created, storeAndRestore(created)}) {
+      EXPECT_EQ(scan(*system, "RELATIONAL Kindern Zeitungs ", FynLanguageSystem::stemWords), c.stems);
+    }
+  }
 }
 
 TEST(RunningText, MayHoldAnyBytes) {

@@ -65,6 +65,9 @@ TEST_F(CanonizerTest, ReplacesBytesByBytes) {
             "AbAE");
   EXPECT_EQ(VykResultCode(load(canonizer, "b B\na A B\n")), LSS_DATA_ERROR);
   EXPECT_EQ(canonize(canonizer, "ab"), "Ab") << "a map with a fault changes nothing";
+  const VykSearchPath path(VykString(directory_.path()));
+  EXPECT_EQ(VykResultCode(canonizer.createFromDef(path, definition("RULES"))), LSS_DATA_ERROR)
+      << "the same file, named on a system without small letters";
   EXPECT_EQ(VykResultCode(canonizer.createFromDef({}, definition(""))), LSS_MISSING_FILENAME);
   EXPECT_EQ(VykResultCode(canonizer.createFromDef({}, definition("none"))), LSS_FILENOTFOUND_ONPATH);
 }
