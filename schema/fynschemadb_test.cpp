@@ -107,6 +107,7 @@ class FynSchemaDbTest : public testing::Test {
 TEST_F(FynSchemaDbTest, StoresItsSettingsButForFour) {
   FynSchemaElt extra;
   extra.set("IndexSize", 2);
+  extra.set("schema", "old");
   create("title (DST)\nbody (S)\nSTEMMING = Y\nHIDE_FIELDS = Y\nFieldList = short title, body\n", extra);
 
   std::array<unsigned char, 21> key{};
@@ -118,6 +119,7 @@ TEST_F(FynSchemaDbTest, StoresItsSettingsButForFour) {
   const auto schema = open();
   EXPECT_TRUE(schema->isIndexStemming());
   EXPECT_EQ(schema->indexSize(), 2);
+  EXPECT_TRUE(schema->value(SCHEMA_KEY_Schema).isNil());
   EXPECT_FALSE(schema->isHideFieldLabels()) << "comes from the definition file at every open";
   EXPECT_TRUE(schema->value(SCHEMA_KEY_FieldList).isNil());
   EXPECT_EQ(names(*schema), "TITLE BODY ");
@@ -379,6 +381,7 @@ TEST_F(FynSchemaDbTest, HoldsAtMost255Fields) {
 TEST_F(FynSchemaDbTest, TakesEverySettingOfADefinitionFile) {
   create(
       "'title (D)'   # quoted\n"
+      "Nonsense = 1\n"
       "\"my field\" (S)\n"
       "partition = p1 DIC STORAGE_KEYS\n"
       "thesaurus = main thes.txt\n"
@@ -391,9 +394,9 @@ TEST_F(FynSchemaDbTest, TakesEverySettingOfADefinitionFile) {
       "FieldList = short \"title\"\n"
       "FieldList = loop loop\n"
       "FieldList = - title\n"
-      "Nonsense = 1\n");
+      "late (S)\n");
   const auto schema = open();
-  EXPECT_EQ(names(*schema), "TITLE MY FIELD ");
+  EXPECT_EQ(names(*schema), "TITLE MY FIELD ") << "no field may follow a setting";
   EXPECT_EQ(FynSchemaKey(SCHEMA_KEY_DbFields).flags(), 0u) << "the flags of one database are not for all";
   EXPECT_EQ(schema->value(SCHEMA_KEY_Partition).at(1).getProperty(2).number(), 1);
   EXPECT_EQ(schema->value(SCHEMA_KEY_Thesaurus).lookup("main").string(), "thes.txt");
@@ -534,6 +537,14 @@ TEST_F(FynSchemaDbTest, KeepsTheLayoutOfOldDatabases) {
     });
     commit(*files_, *other, [&] { EXPECT_TRUE(other->value("Encrypted").number() == 1) << "follows, too"; });
   }
+  const auto schema = open();
+  ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
+  ASSERT_EQ(schema->beginTransaction(fynWrite), nullptr);
+  schema->snapshot();
+  schema->setValue("IndexSize", 4);
+  EXPECT_EQ(VykResultCode(schema->commit()), SCHEMA_TRCOMMIT_NOT) << "the layout has no word for it";
+  ASSERT_EQ(files_->abort(), nullptr);
+
   std::uint32_t length = 0;
   EXPECT_EQ(VykResultCode(files_->getKey(std::string_view("FynSchema_Db", 13), nullptr, length)),
             ISS_PGMNGR_KEY_NOT_FOUND);
