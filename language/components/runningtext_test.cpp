@@ -88,6 +88,8 @@ TEST(RunningText, IsReadAsEnglish) {
        "CAFE NAIVE FACADE MULLER RESUME ÆSOP ÆSOP"},
       {"Don't touch O'Brien's dogs' food: it's the cats'!",
        "DON (T) TOUCH O BRIEN (S) DOGS FOOD (IT) (S) (THE) CATS", "DON TOUCH O BRIEN DOG FOOD CAT"},
+      {"I'm, you're, he'd, we'll, they've, needn't",
+       "(I) (M) (YOU) (RE) (HE) (D) (WE) (LL) (THEY) (VE) (NEEDN) (T)", ""},
       {"A well-known, state-of-the-art mother-in-law", "(A) WELL KNOWN STATE (OF) (THE) ART MOTHER (IN) LAW",
        "WELL KNOWN STATE ART MOTHER LAW"},
       {"In 1995 we paid 1,000.50 for 4294967296 B52s and 007",
