@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <new>
 #include <string>
@@ -12,6 +13,7 @@
 
 #include "platform/fynhost.h"
 #include "platform/qopath.h"
+#include "platform/vyktextfile.h"
 #include "platform/w32file.h"
 #include "resources/catalogs.h"
 #include "resources/schema.h"
@@ -77,19 +79,16 @@ void deliver(const FynMessageCallbacks* client, int type, std::string text, std:
 // The line of err_msgs.fyn that begins with the number, without it; empty when there is none.
 std::string numberedText(std::int32_t number) {
   const VykString directory = qoLibraryDir();
-  if (directory.empty()) return {};
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
-      std::fopen(qoJoinPath(directory, "err_msgs.fyn").c_str(), "rbe"), &std::fclose);
-  if (!file) return {};
-  VykString line;
-  for (line.fileReadLine(file.get()); !line.empty(); line.fileReadLine(file.get())) {
-    std::string_view text = line.strip(VykString::trailing, "\r\n");
+  VykPointer<VykTextFile> file;
+  if (directory.empty() ||
+      VykTextFileOpenRead(qoJoinPath(directory, "err_msgs.fyn").c_str(), file, 65536, 0)) {
+    return {};
+  }
+  char line[longestText];
+  for (std::size_t length = 0; !file->getLine(line, sizeof line, length);) {
     std::int32_t found = 0;
-    const auto [digitsEnd, failure] = std::from_chars(text.data(), text.data() + text.size(), found);
-    if (failure != std::errc() || found != number) continue;
-    text.remove_prefix(static_cast<std::size_t>(digitsEnd - text.data()));
-    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-    return std::string(text) + '\n';
+    const auto [digitsEnd, failure] = std::from_chars(line, line + length, found);
+    if (failure == std::errc() && found == number) return digitsEnd + std::strspn(digitsEnd, " \t");
   }
   return {};
 }

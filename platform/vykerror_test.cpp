@@ -1,7 +1,9 @@
 #include "platform/vykerror.h"
 
 #include <dlfcn.h>
+#include <filesystem>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <string>
 #include <vector>
 
@@ -71,6 +73,9 @@ TEST(VykMsg, ChainsEndWhereTheRingHasMovedOn) {
       EXPECT_EQ(kept->parameter(1), "first") << "valid until 25 more have been made";
     }
   }
+  kept = VykError(VYK_EOF);
+  for (int i = 0; i < 24; ++i) static_cast<void>(VykError(VYK_EOF));
+  EXPECT_EQ(VykError(kept, VYK_CANNOT_READ)->previous(), nullptr) << "it takes the place of its own cause";
 }
 
 TEST(MessageCatalog, AnswersFromTheNewestAndRefusesDamage) {
@@ -82,6 +87,7 @@ TEST(MessageCatalog, AnswersFromTheNewestAndRefusesDamage) {
     return bytes;
   };
   const std::string good = image("%1 ends");
+  EXPECT_EQ(explain(VykError(VYK_EOF, "It")), "Unexpected end-of-file in file It");
   ASSERT_EQ(VykErrorRegisterCatalogFile(directory.write("good.hzk", good).c_str()), nullptr);
   EXPECT_EQ(explain(VykError(VYK_EOF, "It")), "It ends");
 
@@ -148,22 +154,30 @@ TEST(Reports, PassTheNewestProcessorFirstUntilOneConsumes) {
   const Recorder consumes(seen, 'c', true);
   Recorder middle(seen, 'm', false);
   const Recorder newest(seen, 'n', false);
-  VykReportWarning(VykError(VYK_MEMORY));
+  VykMsg* message = VykError(VYK_MEMORY);
+  VykReportWarning(message);
   middle.deactivate();
-  VykReportTrouble(VykError(VYK_MEMORY));
-  EXPECT_EQ(seen, "nmcnc");
+  VykReportTrouble(message);
+  EXPECT_EQ(seen, "nmcnc") << "whoever reports it again is heard again";
   EXPECT_EQ(VykReportQuestion(VykError(VYK_MEMORY), VykMsg::yesNo, VykMsg::yes), VykMsg::no);
   seen.clear();
   VykReportIgnore(VykError(VYK_MEMORY));
   VykReportWarning(nullptr);
   VykReportFatal(nullptr);
   EXPECT_EQ(seen, "");
-  EXPECT_EXIT(VykReportFatal(VykError(VYK_MEMORY)), testing::ExitedWithCode(999 & 0xFF), "");
 
-  seen.clear();
   VykProgressReporter progress(nullptr);
   for (const int percent : {10, 10, 20, 30, 100}) progress.report(percent);
   EXPECT_EQ(seen, "ncncnc") << "the start, the first and the last of a second";
+}
+
+TEST(Reports, GoToStandardErrorWhereNobodyTakesThem) {
+  const auto end = [] {
+    VykReportStatus(VykError(VYK_INTERRUPT));
+    VykReportFatal(VykError(VykError(VYK_MEMORY), VYK_CANNOT_READ, "f"));
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(999 & 0xFF),
+              "^Cannot read from file f\nInsufficent dynamic memory\n$");
 }
 
 // Reports are made where memory has just run out, in destructors too.
@@ -188,7 +202,7 @@ class ClientTest : public testing::Test, public FynHost {
                      "1 traced\n12 wrong\n1234  lost %s at %ld%s\r\n0046 open on %s \n65 %ld of %s\n");
   }
   ~ClientTest() override { FynHost::install(nullptr); }
-  VykString libraryDirectory() const override { return VykString(directory_.path()); }
+  VykString libraryDirectory() const override { return VykString(directory_.path(".\\")); }
   VykString temporaryDirectory() const override {
     if (withoutMemory_) throw std::bad_alloc();
     return VykString(directory_.path());
@@ -247,6 +261,16 @@ TEST_F(ClientTest, SharesTheCallbacksOnWhichAllAgree) {
   EXPECT_EQ(directory_.read(log.substr(directory_.path().size() + 1)),
             "sMessage: vsprintf overflowed internal buffer, could be a problem!\n"
             "[ERR 0012] wrong\nnobody's\n");
+
+  {
+    FynErrorHandler first(onInformation, onWarning, onInternal);
+    EXPECT_EQ(first.internalMessage(onOtherInternal), onInternal);
+    sMessage(fynInternalText, "the only client's ");
+    const FynErrorHandler second(onInformation, onWarning, onInternal);
+  }
+  EXPECT_EQ(take(), "o:the only client's ");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory_.path()), {}), 2)
+      << "a log without a text goes";
 }
 
 TEST_F(ClientTest, IsNotDisturbedByOneThatCannotBeMade) {
