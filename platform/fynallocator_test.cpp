@@ -115,7 +115,8 @@ TEST_F(Allocator, ReleasesThePoolsWithTheLastClientAndTheLastBlock) {
   auto* small = static_cast<char*>(qoAlloc(8));
   auto* large = static_cast<char*>(qoAlloc(800));
   qoAllocStop(true);
-  EXPECT_EQ(blocksInUse(), 2u);
+  qoAllocStop(false);
+  EXPECT_EQ(blocksInUse(), 2u) << "another client is there, or the pools are to stay";
   qoAllocStop(true);
   EXPECT_EQ(qoResourceLookup(fynAllocatorSlot), nullptr);
   std::memset(small, 1, 8);

@@ -35,6 +35,8 @@ TEST(FynByteBuffer, CopiesMovesAndStrips) {
   EXPECT_EQ(bytes.view(), "c");
   EXPECT_EQ(bytes.shift(-5), 1u);
   bytes = original;
+  const FynByteBuffer& same = bytes;
+  bytes = same;
   EXPECT_EQ(bytes.view(), original.view());
   char two[2];
   EXPECT_EQ(bytes.copyOut(two, 2), 2u);

@@ -109,6 +109,24 @@ TEST(FynTextBuffer, TakesTokensApart) {
   }
 }
 
+TEST(FynTextBuffer, ReadsOnFromThePosition) {
+  FynTextBuffer buffer(
+      std::string_view(" (\x34\x12"
+                       "ab\0c",
+                       8));
+  EXPECT_FALSE(buffer.match(")"));
+  EXPECT_EQ(buffer.position(), 1) << "blanks are passed in any case";
+  EXPECT_TRUE(buffer.match("("));
+  std::uint16_t word = 0;
+  EXPECT_TRUE(buffer.getWord(word));
+  EXPECT_EQ(word, 0x1234);
+  EXPECT_EQ(buffer.getCString(), "ab");
+  EXPECT_EQ(buffer.position(), 6) << "on the zero byte";
+  char rest[10];
+  EXPECT_EQ(buffer.read(rest, 10), 2);
+  EXPECT_FALSE(buffer.getWord(word));
+}
+
 TEST(FynTextBuffer, FindsStripsAndPads) {
   FynTextBuffer buffer(std::string_view("x\\\"y\"xb"));
   EXPECT_EQ(buffer.findUnescaped('"', '\\'), 4);

@@ -1,7 +1,11 @@
 #include "platform/qopath.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
+#include <string>
 #include <sys/stat.h>
+#include <unistd.h>
+#include <vector>
 
 #include "platform/testing/temporarydirectory.h"
 #include "platform/vyksearchpath.h"
@@ -36,6 +40,20 @@ TEST(TemporaryNames, LeadOnWhenOneIsTakenAndBelongToTheUserAlone) {
   struct stat status;
   ASSERT_EQ(::stat(first->name().c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
+
+  // Whatever the number of files: z leads to the next character.
+  std::string id = std::to_string(::getpid());
+  std::reverse(id.begin(), id.end());
+  id.resize(5, '0');
+  std::vector<std::string> names;
+  for (int i = 0; i < 53; ++i) {
+    names.emplace_back(qoMakeTemp(directory.path(), "XXXXXX").view().substr(directory.path().size() + 1));
+    directory.write(names.back(), "");
+  }
+  EXPECT_EQ(names[0], "a" + id);
+  EXPECT_EQ(names[25], "z" + id);
+  EXPECT_EQ(names[26], "aa" + id.substr(1));
+  EXPECT_EQ(names[52], "ba" + id.substr(1));
 
   for (const char* wrong : {"idXXXXX", "idXXXXXXX", "id"}) {
     EXPECT_NE(qoCreateTemp(directory.path(), wrong, first), nullptr) << wrong;

@@ -92,6 +92,7 @@ TEST_F(SortFile, RefusesWhatItCannotSort) {
   const auto sort = [&](const std::string& file, unsigned recordSize) {
     return qoSortFile(file.c_str(), 5, recordSize, 1, nullptr, nullptr, byFirstByte);
   };
+  ClientMessages messages;
   write({"ab", "cd"}, 2);
   EXPECT_FALSE(sort(name, 0));
   EXPECT_FALSE(sort(name, 8189));
@@ -99,6 +100,10 @@ TEST_F(SortFile, RefusesWhatItCannotSort) {
   EXPECT_FALSE(sort(directory.write("empty", ""), 2));
   EXPECT_FALSE(sort(directory.write("short", "abcd"), 2));
   EXPECT_FALSE(sort(directory.write("no last block", std::string(3 * blockSize, 'x')), 2));
+  EXPECT_EQ(messages.take(),
+            "[ERR 1638] \n[ERR 1637] \n"
+            "Merger/GetBlock: fseek to (0) or fread 8192 failed\n"
+            "Merger/GetBlock: fseek to (24576) or fread 8192 failed\n");
   EXPECT_TRUE(sort(name, 2));
 }
 
@@ -117,7 +122,9 @@ TEST_F(SortFile, StopsWhenAskedAndRunsOneAtATime) {
     EXPECT_FALSE(qoSortFile(nested.c_str(), 2, 8, 1, nullptr, nullptr, byFirstByte));
     return 0;
   };
+  ClientMessages messages;
   EXPECT_TRUE(qoSortFile(name.c_str(), 2, 8, 1, sortMeanwhile, nullptr, byFirstByte));
+  EXPECT_TRUE(messages.take().starts_with("[ERR 4333] \n"));
 }
 
 TEST_F(SortFile, TellsHowFarItIs) {

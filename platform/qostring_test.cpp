@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
+#include "platform/fynhost.h"
 #include "platform/testing/clientmessages.h"
 
 namespace {
@@ -38,6 +39,12 @@ TEST(Strings, RecogniseKeywordsAndNumbers) {
   for (const char* text : {"", " desc", "descx", "DESCENDINGLY", "1desc"}) {
     EXPECT_FALSE(qoKeywordMatch(text, "DESCENDING")) << text;
   }
+  struct Host : FynHost {
+    unsigned char upperCase(unsigned char byte) const override { return byte == 0xFC ? 0xDC : byte; }
+  } const host;
+  FynHost::install(&host);
+  EXPECT_TRUE(qoKeywordMatch("f\xFCr", "F\xDCR"));
+  FynHost::install(nullptr);
   EXPECT_TRUE(qoIsDecimal("2147483647") && qoIsDecimal(""));
   EXPECT_FALSE(qoIsDecimal("2147483648") || qoIsDecimal("12a") || qoIsDecimal("99999999999999999999"));
 }
@@ -75,6 +82,9 @@ TEST(Strings, SeekInLists) {
     EXPECT_EQ(position, c.position) << c.whence << " " << c.offset;
   }
   EXPECT_EQ(messages.take(), "[ERR 1720] \n[ERR 1721] \n");
+  std::int32_t position = 3;
+  EXPECT_EQ(qoListSeek(0, position, 1, 1), 0);
+  EXPECT_EQ(position, 0) << "an empty list has no other";
 }
 
 }  // namespace

@@ -122,11 +122,14 @@ TEST(FileBuffer, GathersWrites) {
     }
     EXPECT_EQ(file.taken(), (Accesses{"write 0 1000"}));
     ASSERT_EQ(buffer.write(1150, "window", 6, done), nullptr);  // inside
+    std::string large(1056, '\0');
+    ASSERT_EQ(buffer.read(100, large.data(), large.size(), done), nullptr);
+    EXPECT_EQ(large.substr(1050), "window") << "read from the file, past the buffer";
     ASSERT_EQ(buffer.write(1195, "past its end", 12, done), nullptr);
-    EXPECT_EQ(file.taken(), (Accesses{"write 1000 200"}));
+    EXPECT_EQ(file.taken(), (Accesses{"write 1000 200", "read 100 1056"}));
 
     // A write that is larger than the buffer leaves no stale bytes in the window.
-    const std::string large(2000, 'L');
+    large.assign(2000, 'L');
     ASSERT_EQ(buffer.write(1100, large.data(), large.size(), done), nullptr);
     char byte = '\0';
     ASSERT_EQ(buffer.read(1196, &byte, 1, done), nullptr);
@@ -135,6 +138,12 @@ TEST(FileBuffer, GathersWrites) {
     expected.replace(1100, 100, large).replace(10, 9, "unwritten");
   }
   EXPECT_EQ(file.content, expected);
+}
+
+TEST(CopyBytes, FailsWhereTheSourceCannotBeRead) {
+  NotingFile source(numbered(4000)), target("");
+  source.readable = 2000;
+  EXPECT_EQ(VykResultCode(VykCopyBytes(source, target, 0)), VYK_FAILED_FILE_READ);
 }
 
 TEST(FileBuffer, KeepsWhatAFullDiskRefused) {

@@ -1,6 +1,7 @@
 #include "platform/vykfilename.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <gtest/gtest.h>
 
 #include "platform/fynnumericliteral.h"
@@ -32,6 +33,8 @@ TEST(VykFilename, IsTakenApartAndCompleted) {
   EXPECT_EQ(name.fullname(), "lib/sub/dir/x.txt");
   name.setPath("");
   EXPECT_TRUE(name.isPathRelative());
+  name.applyDefault();
+  EXPECT_EQ(name.fullname(), std::string_view((std::filesystem::current_path() / "x.txt").string()));
 }
 
 TEST(VykFilename, FindsWhatItsWildcardsFit) {
@@ -49,6 +52,8 @@ TEST(VykFilename, FindsWhatItsWildcardsFit) {
   std::replace(backslashes.begin(), backslashes.end(), '/', '\\');
   ASSERT_TRUE(VykFilename(backslashes).next(found));
   EXPECT_EQ(found, std::string_view(directory.path("a.dat")));
+  EXPECT_TRUE(VykFilename("*.*").matches("without a dot"));
+  EXPECT_FALSE(VykFilename("*.txt").matches("a.dat"));
   EXPECT_EQ(VykFilename::fileSize(found), 1);
   EXPECT_EQ(VykFilename::fileSize("/nowhere/at/all"), 0);
 }

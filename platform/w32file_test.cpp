@@ -1,5 +1,6 @@
 #include "platform/w32file.h"
 
+#include <ctime>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <iterator>
@@ -52,6 +53,9 @@ TEST_F(BinaryFiles, ReadsAndWritesAtPositions) {
   ASSERT_EQ(VykBinaryFileCreate(path("file").c_str(), file), nullptr);
   ASSERT_EQ(file->write(0, "0123456789", 10), nullptr);
   ASSERT_EQ(file->write(12, "xy", 2), nullptr);
+  std::int32_t time = 0;
+  ASSERT_EQ(file->modificationTime(time), nullptr);
+  EXPECT_NEAR(static_cast<double>(time), static_cast<double>(std::time(nullptr)), 60);
   EXPECT_EQ(read("file"), std::string("0123456789\0\0xy", 14));
 
   const struct {
