@@ -46,7 +46,8 @@ class RecordSorter {
   RecordSorter(std::size_t size, int (*compare)(const void*, const void*)) : size_(size), compare_(compare) {}
 
   void sort(char* first, std::size_t count, std::size_t wanted) {
-    if (isSorted(first, count)) return;
+    if (eachPair(first, count, [](int order) { return order <= 0; })) return;
+    if (eachPair(first, count, [](int order) { return order > 0; })) return reverse(first, count);
     pivot_ = std::make_unique_for_overwrite<char[]>(size_);
     // Bad pivots, one after the other, end in sorting all.
     for (int splits = 64; count / 2 > wanted && splits > 0; --splits) {
@@ -71,11 +72,18 @@ class RecordSorter {
   }
 
  private:
-  bool isSorted(const char* first, std::size_t count) const {
+  // Whether the comparison of every record with its follower gives what is expected.
+  template <typename Expected>
+  bool eachPair(const char* first, std::size_t count, Expected expected) const {
     for (; count > 1; --count, first += size_) {
-      if (compare_(first, first + size_) > 0) return false;
+      if (!expected(compare_(first, first + size_))) return false;
     }
     return true;
+  }
+
+  void reverse(char* first, std::size_t count) const {
+    for (char* last = first + (count - 1) * size_; first < last; first += size_, last -= size_)
+      Record::swap(first, last, size_);
   }
 
   const char* median(const char* a, const char* b, const char* c) const {
