@@ -120,7 +120,7 @@ TEST_F(PageManager, PlacesHeadersOnTheAlignment) {
     auto file = open();
     ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
     commit(*file);
-    EXPECT_GE(disk[name].size(), file->length().magnitude());
+    EXPECT_GE(disk[name].size(), std::max<std::size_t>(fileSize, file->length().magnitude()));
   }
 }
 
@@ -148,6 +148,36 @@ TEST_F(PageManager, RefusesLayoutsThatCannotWork) {
   disk[name] = padded(u32(315) + "VYK Storage Manager V2.1", 1000);
   EXPECT_EQ(codes(FynPageManager(name, fynRead, 0).ctError()),
             (Codes{ISS_PGMNGR_READ_HEADER_FAILURE, ISS_PGMNGR_VERSION_MISMATCH}));
+}
+
+// Sizes and places are computed from these fields: no page may reach the file header or another page.
+TEST_F(PageManager, RefusesHeadersThatCannotBeTrue) {
+  make({.pageSets = {512, 1024}, .freeTableCapacity = 22});
+  const std::string sound = disk[name];
+  constexpr std::size_t interop = 315;
+  const struct {
+    const char* what;
+    std::size_t place;
+    std::string bytes;
+  } cases[] = {
+      {"header length", 0, u32(0)},
+      {"free-table capacity", 76, u32(0)},
+      {"free-table page too small", 80, u32(118)},
+      {"free-table page larger than all", 80, u32(2048)},
+      {"alignment", 84, u32(3000)},
+      {"interop length", 102, u32(0xF0000000)},
+      {"end of the file within the header page", interop + 290, offset5(400)},
+      {"end of the file beyond it", interop + 290, offset5(100000)},
+      {"number of page sets", interop + 317, u32(0x40000002)},
+      {"page sets out of order", interop + 321, u32(1024) + u32(512)},
+      {"page set of no size", interop + 321, u32(0)},
+  };
+  for (const auto& [what, place, bytes] : cases) {
+    disk[name] = std::string(sound).replace(place, bytes.size(), bytes);
+    EXPECT_EQ(codes(FynPageManager(name, fynRead, 0).ctError()),
+              (Codes{ISS_PGMNGR_READ_HEADER_FAILURE, ISS_PGMNGR_INTOP_FAILURE}))
+        << what;
+  }
 }
 
 // Whoever reads a page of such a file would take memory for 4 GB.
@@ -357,6 +387,40 @@ TEST_F(PageManager, SeesEveryCommitOfAnother) {
   }
 }
 
+// What a killed writer had made ready is a commit like any other once it is rolled forward.
+TEST_F(PageManager, TellsOfACommitThatWasRecovered) {
+  auto file = make({.pageSets = {512, 4096}}), other = open();
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(codes(file->setKey("key", "a", 1)), Codes());
+  EXPECT_EQ(codes(file->readyCommit()), Codes());
+  file.reset();
+  std::uint32_t time = 0;
+  EXPECT_TRUE(other->headerChanged(time));
+  EXPECT_EQ(codes(open()->recover()), Codes());
+  EXPECT_TRUE(other->headerChanged(time));
+}
+
+// Whatever a crash has left of the pending header, the file can be rolled back.
+TEST_F(PageManager, TakesADamagedTransactionForAnInterruptedOne) {
+  auto file = make({.pageSets = {512, 4096}});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(codes(file->readyCommit()), Codes());
+  file.reset();
+  const std::string ready = disk[name];
+  FynPackedBuffer stored(disk[name].data(), FynPageManagerHeader::storedSize);
+  FynPageManagerHeader header;
+  header.restoreFrom(stored);
+  const std::size_t page = header.shadowPage.offset.magnitude();
+  for (const std::size_t place : {page + 263, page + 320}) {  // the state, the number of page sets
+    disk[name] = ready;
+    disk[name][place] = 9;
+    auto other = open();
+    EXPECT_EQ(other->transState(), qoTransExternalWriteExist);
+    EXPECT_EQ(codes(other->restore()), Codes());
+    EXPECT_EQ(other->start(fynWrite), qoTransSuccess);
+  }
+}
+
 // A commit between the start of a transaction and a look at the header is not part of what the transaction
 // sees.
 TEST_F(PageManager, TellsTheTimeOfTheStateThatItSees) {
@@ -404,6 +468,15 @@ TEST_F(PageManager, LeavesTheHeaderAloneWhenNamedInAReadTransaction) {
   EXPECT_EQ(disk[name], before);
 }
 
+TEST_F(PageManager, TakesNoNameThatItsHeaderCannotHold) {
+  auto file = make({.pageSets = {512, 4096}});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(codes(file->setName(std::string(239, 'n').c_str())), Codes());
+  EXPECT_EQ(codes(file->setName(std::string(240, 'm').c_str())), Codes{ISS_PGMNGR_SAVE_SHADOWHEADER_FAILURE});
+  commit(*file);
+  EXPECT_NE(disk[name].find(std::string(239, 'n') + '\0'), std::string::npos);
+}
+
 // There are files without a page set of the alignment's size, whose first header page took one block.
 TEST_F(PageManager, NeverReusesAHeaderPageThatIsTooSmall) {
   make({.pageSets = {512, 8192}, .alignment = 4096});
@@ -420,6 +493,22 @@ TEST_F(PageManager, NeverReusesAHeaderPageThatIsTooSmall) {
     EXPECT_EQ(accountForPages(disk[name], pages), "");
   }
   EXPECT_EQ(get(*file, pages[0], 8192), std::string(8192, 0));
+}
+
+// Blocks that an aborted transaction changed may be another writer's by now.
+TEST_F(PageManager, WritesNothingOfATransactionOnceItIsAborted) {
+  auto file = make({.pageSets = {512, 4096}, .alignment = 4096});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  std::vector<FynPageId> pages;
+  for (char i = 0; i < 64; ++i) pages.push_back(put(*file, std::string(512, i)));
+  commit(*file);
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  put(*file, "aborted");
+  EXPECT_EQ(codes(file->abort()), Codes());
+  disk.settle();
+  for (char i = 0; i < 64; ++i)
+    EXPECT_EQ(get(*file, pages[static_cast<std::size_t>(i)], 1), std::string(1, i));
+  EXPECT_EQ(disk.operations(), 0u);
 }
 
 // What a transaction needs of the disk; a fifth sync or a growing number of writes would cost every commit.
@@ -461,6 +550,44 @@ TEST_F(PageManager, LeavesAnUnreadableListOfFreePagesAlone) {
   EXPECT_EQ(codes(file->readyCommit()), Codes{ISS_IOP_FAILURE});
   EXPECT_EQ(codes(file->readyCommit()), Codes{ISS_PGMNGR_INVALID_TRANS_STATE});
   EXPECT_EQ(codes(file->abort()), Codes());
+}
+
+// The links and counts of such lists may say anything: no page is given twice, and no walk goes on for ever.
+TEST_F(PageManager, FollowsADamagedListOfFreePagesNoFurtherThanItGoes) {
+  auto file = make({.pageSets = {512, 4096}, .freeTableCapacity = 22});
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  const FynPageId first = put(*file, std::string(4096, 'a')), second = put(*file, std::string(4096, 'b'));
+  EXPECT_EQ(codes(file->deallocate(first)), Codes());
+  EXPECT_EQ(codes(file->deallocate(second)), Codes());
+  commit(*file);
+  const std::string sound = disk[name];
+  const std::size_t list =
+      sound.find(u32(2) + offset5(0) + offset5(static_cast<std::uint32_t>(first.offset.magnitude())));
+  const std::string none = offset5(0), self = offset5(static_cast<std::uint32_t>(list));
+  const std::size_t directoryEntry = sound.find(self + self + u32(2));
+  ASSERT_NE(directoryEntry, std::string::npos);
+  const struct {
+    const char* what;
+    std::string next, top;
+    std::uint32_t total;
+  } cases[] = {
+      {"a list that leads back to itself", self, self, 2},
+      {"a list that is longer than the directory says", self, self, 1},
+      {"free pages without a list", none, none, 2},
+  };
+  for (const auto& [what, next, top, total] : cases) {
+    SCOPED_TRACE(what);
+    disk[name] = sound;
+    disk[name].replace(list + 4, 5, next).replace(directoryEntry, 14, top + self + u32(total));
+    file = open();
+    std::vector<FynPageStats> stats;
+    EXPECT_EQ(codes(file->pageSetStats(stats)), Codes());
+    ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+    std::map<char, FynPageId> pages;
+    for (const char fill : {'c', 'd', 'e', 'f'}) pages[fill] = put(*file, std::string(4096, fill));
+    commit(*file);
+    for (const auto& [fill, page] : pages) EXPECT_EQ(get(*file, page, 4096), std::string(4096, fill));
+  }
 }
 
 // A damaged page id must not become a free page that overlaps two others.

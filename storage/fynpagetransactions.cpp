@@ -129,7 +129,7 @@ VykMsg* FynPageManager::commit() {
     return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(interop_.state), name_);
   }
   interop_.state = FynInteropState::committed;
-  // The room that the last growth left. Once the header is written the next writer may already use it.
+  // The room that the last growth left. Once the transaction has ended the next writer may already use it.
   static_cast<void>(cutFile(logicalEnd_));
   if (VykMsg* cause = promoteShadow(header_, interop_.saveTime)) {
     // Others may have seen it all the same: what `abort` goes back to must look like another commit.
