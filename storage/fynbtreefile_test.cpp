@@ -145,7 +145,12 @@ TEST_P(BTreeShape, BehavesLikeAMap) {
         ASSERT_EQ(VykResultCode(tree->remove(key)), successor != model.end() ? 0
                                                     : model.empty()          ? ISS_BTREENODE_EMPTY
                                                                              : ISS_NO_SUCH_KEY);
-        model.erase(key);
+        if (successor != model.end()) {
+          const auto next = model.erase(successor);
+          const std::string current = keyOf(*tree);
+          ASSERT_TRUE(model.empty() || (next != model.end() && current == next->first) ||
+                      (next != model.begin() && current == std::prev(next)->first));
+        }
     }
     ASSERT_EQ(tree->numKeys(), model.size());
     if (data.below(500) != 0) continue;
@@ -272,6 +277,18 @@ TEST_F(BTreeFile, StandsBesideAPairThatWasRemoved) {
   }
   commit();
   check();
+}
+
+// Keys so long that every pair has a leaf and a node of its own.
+TEST_F(BTreeFile, StandsBesideANodeThatWasRemoved) {
+  make(255, 255, 512, 512);
+  const std::string tail(250, 'k');
+  for (const char* key : {"a", "b", "c", "d", "e"}) ASSERT_EQ(tree->insert(key + tail, "value"), nullptr);
+  const struct { const char *removed, *current; } cases[] = {{"c", "d"}, {"a", "b"}, {"e", "d"}};
+  for (const auto& [removed, current] : cases) {
+    EXPECT_EQ(tree->remove(removed + tail), nullptr);
+    EXPECT_EQ(keyOf(*tree), current + tail) << removed;
+  }
 }
 
 TEST_F(BTreeFile, FillsItsPagesWithAscendingKeys) {

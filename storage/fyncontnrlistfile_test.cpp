@@ -93,6 +93,10 @@ TEST_P(NameFile, UsesNoNumberTwiceInATransaction) {
   EXPECT_EQ(file->lookup("b"), 0);
   EXPECT_EQ(file->add("c", 1), 3);
   EXPECT_EQ(file->lastNumber(), 3);
+  EXPECT_TRUE(file->remove(3));
+  commit();
+  begin();
+  EXPECT_EQ(file->add("d", 1), 2);
 }
 
 TEST_P(NameFile, RenamesOnlyToFreeNames) {
@@ -169,6 +173,8 @@ TEST_P(NameFile, TurnsTheValuesOfOldFilesOnce) {
   EXPECT_EQ(pages.commit(), nullptr);
 
   reopen();
+  FynContnrListFile other(client.handler(), &pages, "Names", 0);
+  EXPECT_TRUE(other.open(fynRead));
   EXPECT_TRUE(file->start(fynRead, false));
   EXPECT_EQ(file->value(1), 0x01020304);
   EXPECT_TRUE(file->commit());
@@ -180,6 +186,22 @@ TEST_P(NameFile, TurnsTheValuesOfOldFilesOnce) {
     EXPECT_EQ(header(), "\0\0\0\3\0\0\0\1"s + flags);
     EXPECT_EQ(record(1), "\1\2\3\4one");
   }
+  // Who had it open before learns of the turn.
+  EXPECT_TRUE(other.start(fynRead, true));
+  EXPECT_EQ(other.value(1), 0x01020304);
+}
+
+// A commit would store some values turned and others not, and nothing that tells them apart.
+TEST_P(NameFile, RefusesToWriteToAnOldFileThatItCannotTurnWhole) {
+  for (int n = 1; n <= 50; ++n) EXPECT_EQ(file->add("name " + std::to_string(n), n), n);
+  const std::string flags = "\0\0\0\3\0\0\0\1"s + (GetParam() ? "\2"s : "\0"s);
+  EXPECT_EQ(pages.setKey("Names FynContnrListFile Ver 3.0\0"s, flags.data(), 9), nullptr);
+  commit();
+  const FynPageId leaf = pagesOfBTree(pages, "Names").back();
+  disk["storage.db"].replace(leaf.offset.magnitude() + 508, 2, "\xFF\xFF");
+  reopen();
+  EXPECT_EQ(pages.start(fynWrite), qoTransSuccess);
+  EXPECT_FALSE(file->start(fynWrite, false));
 }
 
 TEST_P(NameFile, CopiesItself) {

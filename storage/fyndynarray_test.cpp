@@ -83,6 +83,9 @@ TEST_F(DynArray, HoldsWhatAVectorWouldHold) {
       ASSERT_EQ(numbersOf(*array), model) << blockElements << " " << expected;
     }
   }
+  // They have given back all the room that they took in the overflow file.
+  const std::string whole(std::filesystem::file_size(file), 'x');
+  EXPECT_EQ(FynDiskCache::write(whole.data(), whole.size()), 0);
 }
 
 TEST_F(DynArray, RefusesPlacesAndSizesThatCannotBe) {

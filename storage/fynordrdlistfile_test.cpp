@@ -120,10 +120,13 @@ TEST_F(RecordFile, MarksDeletedRecordsWithinATransaction) {
   EXPECT_TRUE(file->markDeleted(4));
   EXPECT_TRUE(file->isDeleted(4));
   commit();
-  EXPECT_FALSE(file->markDeleted(4));
+  EXPECT_FALSE(file->isDeleted(4) || file->markDeleted(4));
   begin();
   EXPECT_FALSE(file->isDeleted(4));
   EXPECT_TRUE(file->markDeleted(4));
+  EXPECT_EQ(pages.abort(), nullptr);
+  EXPECT_TRUE(file->abort());
+  EXPECT_FALSE(file->isDeleted(4));
 }
 
 TEST_F(RecordFile, StepsFromRecordToRecord) {
