@@ -116,6 +116,7 @@ const FynPageManagerLayout layout = {.pageSets = {512, 1024, 2048, 4096}, .align
 TEST(Structures, SurviveACrashAtAnyMoment) {
   Structures structures;
   surviveEveryCrash(structures, layout, 8);
+  surviveEveryCrash(structures, {}, 8);  // without page sets
 }
 
 TEST(Structures, SurviveAFullDisk) {

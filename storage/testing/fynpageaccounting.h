@@ -84,7 +84,9 @@ inline std::string accountForPages(const std::string& file, const std::vector<Fy
     const std::string here = use.what + " at " + qoPageIdText(use.page).c_str();
     if (use.page.offset < end) return before + " overlaps " + here;
     lost += use.page.offset - end;
-    if (lost > interop.lostBytes) return "nothing uses the bytes between " + before + " and " + here;
+    // A file without page sets does not count the headers that it gave up.
+    if (lost > interop.lostBytes && !header.noPageSets)
+      return "nothing uses the bytes between " + before + " and " + here;
     end = use.page.end();
     before = here;
   }
