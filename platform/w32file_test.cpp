@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 #include <iterator>
 #include <string>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -99,15 +98,14 @@ TEST_F(BinaryFiles, SaysHowMuchAFullDiskTook) {
 }
 
 TEST_F(BinaryFiles, SaysWhenTheNameOfANewFileIsNotOnTheDisk) {
+  fs::create_directory(path("home"));
   std::unique_ptr<VykAbsBinaryFile> file;
-  ASSERT_EQ(VykBinaryFileCreate(path("file").c_str(), file), nullptr);
-  rlimit previous;
-  ::getrlimit(RLIMIT_NOFILE, &previous);
-  const rlimit noneLeft = {0, previous.rlim_max};
-  ::setrlimit(RLIMIT_NOFILE, &noneLeft);
-  VykMsg* result = file->flush();
-  ::setrlimit(RLIMIT_NOFILE, &previous);
-  EXPECT_EQ(VykResultCode(result), VYK_FAILED_FILE_FLUSH);
+  ASSERT_EQ(VykBinaryFileCreate(path("home/file").c_str(), file), nullptr);
+  fs::rename(path("home"), path("away"));
+  fs::create_symlink("home", path("home"));  // leads nowhere but to itself
+  EXPECT_EQ(VykResultCode(file->flush()), VYK_FAILED_FILE_FLUSH);
+  fs::remove(path("home"));
+  fs::rename(path("away"), path("home"));
   EXPECT_EQ(file->flush(), nullptr);
 }
 
