@@ -37,3 +37,7 @@ class FynHost {
 inline VykString FynSystemString(int line) {
   return FynHost::current().systemString(line);
 }
+// The same line as a number; `missing` when it is none.
+std::int32_t FynSystemNumber(int line, std::int32_t missing = 0);
+// Whether it says yes: it begins with a Y, in either case.
+bool FynSystemYes(int line);

@@ -74,7 +74,7 @@ bool FynFieldBitmap(const FynSchema_Db& schema, std::span<char> bits) {
   if (fields.isNil() || bits.size() <= fields.count()) return false;
   bits[0] = '1';
   for (std::size_t i = 1; i <= fields.count(); ++i) {
-    bits[i] = fields.at(i).getProperty(FynSchemaKey(SCHEMA_KEY_Search)).isEmpty() ? '0' : '1';
+    bits[i] = schema.isMarked(i, SCHEMA_KEY_Search) ? '1' : '0';
   }
   return true;
 }

@@ -8,6 +8,7 @@
 // puts one into another layer copies it first.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "platform/vykreference.h"
@@ -43,7 +44,7 @@ class FynSchema : public VykReference {
   bool isQueryStemming() const { return !value(SCHEMA_KEY_QueryStemming).isEmpty(); }
   std::int32_t indexSize() const { return value(SCHEMA_KEY_IndexSize).number(); }
   std::int32_t defSearchOp() const { return value(SCHEMA_KEY_DefSearchOp).number(); }
-  std::int32_t postMax() const { return value(SCHEMA_KEY_PostMax).number(); }
+  std::int32_t postMax() const { return std::clamp(value(SCHEMA_KEY_PostMax).number(), 1000, 1000000); }
   std::int32_t apiCallAuditing() const { return value(SCHEMA_KEY_APICallAuditing).number(); }
 
  protected:

@@ -67,8 +67,8 @@ VykMsg* FynSchema_Db::load(const FynSchemaElt& extra, LoadMode mode) {
 // place.
 VykMsg* FynSchema_Db::combine(const FynSchemaElt& extra) {
   const FynSchemaElt& languageKey = FynSchemaKey(SCHEMA_KEY_LanguageSystem);
-  // The index holds the words of a stored tokenizer: what another source adds to it would find others.
-  const bool isSettled = !root().lookupByPath({languageKey, FynSchemaKey(SCHEMA_KEY_Tokenizer)}).isNil();
+  // The index holds the words of the stored language: what another source adds to it would find others.
+  const bool isSettled = !root().findEntry(languageKey).isNil();
   for (const FynSchemaElt& source : {extra, definition_, persistent_}) {
     FynSchemaElt layer = source.deepCopy(true);
     VykMsg* message = isSettled ? layer.set(languageKey, {}) : nullptr;
@@ -203,11 +203,8 @@ VykMsg* FynSchema_Db::beginTransaction(FynMode mode) {
   FynSchemaElt before, after;
   if (VykMsg* message = restore(seen_, before)) return message;
   if (VykMsg* message = restore(data, after)) return message;
+  ++fieldChanges_;
   if (VykMsg* message = takeOver(before, after, root())) return message;
-  if (!snapshot_.isNil()) {
-    if (VykMsg* message = takeOver(before, after, snapshot_)) return message;
-  }
-  fieldsPending_ = fields_.count() > after.lookup(FynSchemaKey(SCHEMA_KEY_DbFields)).count();
   seen_ = std::move(data);
   return nullptr;
 }
@@ -233,18 +230,20 @@ VykMsg* FynSchema_Db::takeOver(const FynSchemaElt& before, const FynSchemaElt& a
 }
 
 void FynSchema_Db::snapshot() {
-  if (snapshot_.isNil()) snapshot_ = root().deepCopy(true);
+  differs_ = true;
+  ++fieldChanges_;
+  if (transactionMode_ != fynNoMode && snapshot_.isNil()) snapshot_ = root().deepCopy(true);
 }
 
 VykMsg* FynSchema_Db::commit() {
-  if (transactionMode_ != fynWrite || (snapshot_.isNil() && !fieldsPending_)) return nullptr;
+  if (transactionMode_ != fynWrite || !differs_) return nullptr;
   VykMsg* cause = oldRecord_ ? oldRecord_->write(root(), written_) : write();
   return cause ? VykError(cause, SCHEMA_TRCOMMIT_NOT) : nullptr;
 }
 
 void FynSchema_Db::endTransaction() {
   if (transactionMode_ == fynWrite) {
-    fieldsPending_ = false;
+    differs_ = false;
     if (!written_.empty()) seen_ = std::move(written_);
   }
   written_.clear();
@@ -256,6 +255,7 @@ void FynSchema_Db::abort() {
   if (!snapshot_.isNil()) {
     root() = snapshot_;
     fields_ = root().lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
+    ++fieldChanges_;
   }
   written_.clear();
   snapshot_ = {};
@@ -266,7 +266,7 @@ void FynSchema_Db::resetTransaction() {
   loadMode_ = notLoaded;
   transactionMode_ = fynNoMode;
   snapshot_ = {};
-  fieldsPending_ = false;
+  differs_ = false;
 }
 
 VykMsg* FynSchema_Db::checkTransactionMode(FynMode mode) const {

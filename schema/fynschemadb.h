@@ -10,8 +10,9 @@
 //   12  page id           the page that holds them: the settings in the stored form of schema elements
 //
 // The schema takes part in the database's transactions: `snapshot` before a change, `commit` in the first
-// phase, `endTransaction` when the files are committed, or `abort`. Another process may commit changes
-// between two transactions; the next `beginTransaction` takes them over, and keeps what was changed here.
+// phase, `endTransaction` when the files are committed, or `abort`. What is changed between transactions
+// waits for the next one that writes. Another process may commit changes meanwhile; the next
+// `beginTransaction` takes them over, and keeps what was changed here.
 #pragma once
 
 #include <cstdint>
@@ -51,10 +52,23 @@ class FynSchema_Db : public FynSchema {
   // One element for each field, in the order of their numbers, which never change. An element is the
   // canonical name and carries the field's attributes as properties.
   const FynSchemaElt& fields() const { return fields_; }
+  // Grows with each change of the fields or their rights: what was made from them before must be made anew.
+  std::uint32_t fieldChanges() const { return fieldChanges_; }
+
+  // What this opening may do with a field, whatever its attributes are: access rights withdraw it. They are
+  // never stored.
+  enum Right : std::int32_t { displayRight = 1, searchRight = 2 };
+  bool isAllowed(std::size_t field, Right right) const;
+  VykMsg* withdraw(std::size_t field, Right right);
+  // Whether the field has the attribute (SCHEMA_KEY_Display, SCHEMA_KEY_Search, ...), and this opening may
+  // make use of it.
+  bool isMarked(std::size_t field, std::int32_t attribute) const;
+
   // Whether the database keeps its schema in the layout of earlier versions.
   bool isOldStyle() const { return oldRecord_ != nullptr; }
 
   VykMsg* beginTransaction(FynMode mode);
+  // Before each change of the settings.
   void snapshot();
   VykMsg* commit();
   void endTransaction();
@@ -93,11 +107,13 @@ class FynSchema_Db : public FynSchema {
   FynSchemaElt fields_;
   FynSchemaElt persistent_;  // from the environment
   FynSchemaElt definition_;
-  FynSchemaElt snapshot_;  // the root before the first change of this transaction, or nil
+  FynSchemaElt snapshot_;   // the root before the first change of this transaction, or nil
+  FynSchemaElt withdrawn_;  // the rights that this opening lacks, by the names of the fields
 
   LoadMode loadMode_ = notLoaded;
   FynMode transactionMode_ = fynNoMode;
-  bool fieldsPending_ = false;  // fields were added at the open and wait to be stored
+  bool differs_ = false;  // from what is stored
+  std::uint32_t fieldChanges_ = 0;
   // The stored bytes that `root` takes account of, and those that this transaction wrote.
   std::vector<unsigned char> seen_, written_;
 };

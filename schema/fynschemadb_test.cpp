@@ -249,7 +249,8 @@ TEST_F(FynSchemaDbTest, AnAbortKeepsWhatOthersCommitted) {
   EXPECT_EQ(names(*mine), "TITLE NOTES ");
 }
 
-// Options may be set outside of a transaction. They belong to who set them, until a commit stores them.
+// Options may be set outside of a transaction. They belong to who set them, until a commit stores them: no
+// search, abort or commit of others drops them.
 TEST_F(FynSchemaDbTest, KeepsItsOwnOptionsWhenOthersCommit) {
   create("title (D)\nbody (D)\n");
   const auto mine = open(), theirs = open();
@@ -273,10 +274,70 @@ TEST_F(FynSchemaDbTest, KeepsItsOwnOptionsWhenOthersCommit) {
   });
   ASSERT_EQ(files_->start(fynRead), qoTransSuccess);
   ASSERT_EQ(mine->beginTransaction(fynRead), nullptr);
-  EXPECT_EQ(options(), "blue hidden - -");
+  mine->endTransaction();
+  ASSERT_EQ(files_->abort(), nullptr);
+  ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
+  ASSERT_EQ(mine->beginTransaction(fynWrite), nullptr);
+  mine->snapshot();
+  mine->setValue("color", "red");
   mine->abort();
   ASSERT_EQ(files_->abort(), nullptr);
-  EXPECT_EQ(options(), "blue - D") << "without its own changes, but with those of the others";
+  EXPECT_EQ(options(), "blue hidden - -");
+  commit(*files_, *mine, [] {});
+  define("");
+  EXPECT_TRUE(open()->fields().at(2).getProperty("display").isEmpty());
+}
+
+TEST_F(FynSchemaDbTest, TakesOverAnAttributeThatWasOffInEitherForm) {
+  create("title (D)\nbody (D)\n");
+  const auto mine = open(), theirs = open();
+  mine->snapshot();
+  FynSchemaElt(mine->fields().at(1)).setProperty("search", 0);
+  const std::uint32_t before = mine->fieldChanges();
+  commit(*files_, *theirs, [&] {
+    theirs->snapshot();
+    FynSchemaElt(theirs->fields().at(1)).setProperty("search", 1);
+  });
+  commit(*files_, *mine, [] {});
+  EXPECT_TRUE(mine->isMarked(1, SCHEMA_KEY_Search)) << "missing and 0 both say no";
+  EXPECT_GT(mine->fieldChanges(), before);
+}
+
+TEST_F(FynSchemaDbTest, WithdrawsRightsForOneOpeningOnly) {
+  create("title (DST)\nbody (DS)\n");
+  const auto mine = open();
+  const std::uint32_t before = mine->fieldChanges();
+  commit(*files_, *mine, [&] {
+    mine->snapshot();
+    ASSERT_EQ(mine->withdraw(1, FynSchema_Db::displayRight), nullptr);
+    ASSERT_EQ(mine->withdraw(2, FynSchema_Db::searchRight), nullptr);
+  });
+  const auto marks = [](const FynSchema_Db& schema) {
+    std::string text;
+    for (const std::size_t field : {1, 2}) {
+      for (const auto key : {SCHEMA_KEY_Display, SCHEMA_KEY_Title, SCHEMA_KEY_Search}) {
+        text += schema.isMarked(field, key) ? '1' : '0';
+      }
+    }
+    return text;
+  };
+  EXPECT_EQ(marks(*mine), "001100");
+  EXPECT_FALSE(mine->isAllowed(2, FynSchema_Db::searchRight));
+  EXPECT_GT(mine->fieldChanges(), before);
+  std::string bits(3, '?');
+  ASSERT_TRUE(FynFieldBitmap(*mine, bits));
+  EXPECT_EQ(bits, "110");
+  EXPECT_EQ(marks(*open()), "111101");
+}
+
+// The index holds the words of the stored language system, whatever is the default now.
+TEST_F(FynSchemaDbTest, AddsNothingToAStoredLanguageSystem) {
+  create("title (D)\nlanguage = german\nCharset = latin1\n");
+  FynSchemaElt language, defaults;
+  language.set("Tokenizer", "FynTokenizer");
+  defaults.set("LanguageSystem", language, FynSchemaElt::persistent);
+  ASSERT_EQ(environment_->overlay(defaults), nullptr);
+  EXPECT_EQ(open()->value(SCHEMA_KEY_LanguageSystem).count(), 2u);
 }
 
 // What others store takes the place of what was stored, not of what this client's environment insists on.
@@ -404,9 +465,11 @@ TEST_F(FynSchemaDbTest, TakesEverySettingOfADefinitionFile) {
   EXPECT_EQ(schema->value(SCHEMA_KEY_LanguageSystem).lookup("territory").string(), "de");
   EXPECT_EQ(schema->indexSize(), 3);
   EXPECT_EQ(schema->value(SCHEMA_KEY_DictBlockSize).number(), 512);
-  EXPECT_EQ(schema->postMax(), 7);
+  EXPECT_EQ(schema->value(SCHEMA_KEY_PostMax).number(), 7);
+  EXPECT_EQ(schema->postMax(), 1000) << "the least that searches need";
   const FynSchemaElt lists = schema->value(SCHEMA_KEY_FieldList);
-  EXPECT_EQ(lists.lookup(FynSchemaElt::makeBytes("ALL")).count(), 2u) << "a list may name another";
+  EXPECT_EQ(lists.lookup(FynSchemaElt::makeBytes("ALL")).count(), 1u)
+      << "a list may name another, and holds each field once";
   EXPECT_EQ(lists.count(), 2u) << "but not itself, nor go without a name";
 }
 

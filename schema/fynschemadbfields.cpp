@@ -38,9 +38,8 @@ VykMsg* FynSchema_Db::checkDbFields(FynNameCanonizer& canonizer) {
     FynSchemaElt listed = definition_.lookup(FynSchemaKey(SCHEMA_KEY_DbFields)).deepCopy(true);
     if (VykMsg* cause = matchListedFields(listed)) {
       VykReportWarning(VykError(cause, SCHEMA_DB_FIELD_IGNORE, definitionFileName_));
-      fieldsPending_ = false;
     } else {
-      changed = fieldsPending_ = listed.count() > fields_.count();
+      changed = differs_ = listed.count() > fields_.count();
       adoptListedFields(listed);
     }
   }
@@ -50,6 +49,7 @@ VykMsg* FynSchema_Db::checkDbFields(FynNameCanonizer& canonizer) {
   resolveFieldLists();
   if (loadMode_ != creation) return nullptr;
   loadMode_ = openReadWrite;
+  differs_ = false;
   VykMsg* message = write();
   seen_ = written_;  // at once: an aborted creation leaves no database
   return message;
@@ -117,7 +117,9 @@ VykMsg* FynSchema_Db::takeOverFields(const FynSchemaElt& before, const FynSchema
     const bool isNew = i > before.count();
     for (const std::int32_t attribute : attributes) {
       const FynSchemaElt& key = FynSchemaKey(attribute);
-      if (!isNew && field.getProperty(key).compare(before.at(i).getProperty(key)) != 0) continue;
+      const FynSchemaElt mine = field.getProperty(key), old = before.at(i).getProperty(key);
+      const bool isChangedHere = mine.compare(old) != 0 && !(mine.isEmpty() && old.isEmpty());
+      if (!isNew && isChangedHere) continue;
       if (VykMsg* message = field.setProperty(key, after.at(i).getProperty(key))) return message;
     }
   }
@@ -145,17 +147,37 @@ void FynSchema_Db::resolveFieldLists() {
   }
 }
 
-// Turns the names of one list into field numbers. A list leaves the pending ones first, so one that names
-// itself, directly or through others, finds nothing.
+bool FynSchema_Db::isAllowed(std::size_t field, Right right) const {
+  return (withdrawn_.lookup(fields_.at(field)).number() & right) == 0;
+}
+
+VykMsg* FynSchema_Db::withdraw(std::size_t field, Right right) {
+  ++fieldChanges_;
+  const FynSchemaElt& name = fields_.at(field);
+  return withdrawn_.set(name, withdrawn_.lookup(name).number() | right);
+}
+
+bool FynSchema_Db::isMarked(std::size_t field, std::int32_t attribute) const {
+  const bool isShown = attribute == SCHEMA_KEY_Display || attribute == SCHEMA_KEY_Title;
+  if (isShown && !isAllowed(field, displayRight)) return false;
+  if (attribute == SCHEMA_KEY_Search && !isAllowed(field, searchRight)) return false;
+  return !fields_.at(field).getProperty(FynSchemaKey(attribute)).isEmpty();
+}
+
+// Turns the names of one list into field numbers, each once: lists of lists could double with every line. A
+// list leaves the pending ones first, so one that names itself, directly or through others, finds nothing.
 VykMsg* FynSchema_Db::resolveFieldList(FynSchemaElt& pending, FynSchemaElt& resolved,
                                        const FynSchemaElt& entry) const {
   const FynSchemaElt name = entry.key();
   FynSchemaElt numbers = FynSchemaElt::make(FynSchemaElt::listKind);
+  const auto add = [&](const FynSchemaElt& number) {
+    return numbers.indexOf(number) == 0 ? numbers.append(number) : nullptr;
+  };
   if (VykMsg* message = pending.set(name, {})) return message;
   for (FynSchemaElt item : FynSchemaEltIterator(entry.value())) {
     canonizeFieldName(item, true);
     if (const std::size_t number = fields_.indexOf(item)) {
-      if (VykMsg* message = numbers.append(static_cast<std::int32_t>(number))) return message;
+      if (VykMsg* message = add(static_cast<std::int32_t>(number))) return message;
       continue;
     }
     const FynSchemaElt other = pending.findEntry(item);
@@ -164,7 +186,9 @@ VykMsg* FynSchema_Db::resolveFieldList(FynSchemaElt& pending, FynSchemaElt& reso
     }
     const FynSchemaElt list = resolved.lookup(item);
     if (list.isNil()) return VykError(SCHEMA_DB_FIELD_UNDEF, item.string(), name.string());
-    if (VykMsg* message = numbers.merge(list)) return message;
+    for (const FynSchemaElt& number : FynSchemaEltIterator(list)) {
+      if (VykMsg* message = add(number)) return message;
+    }
   }
   return resolved.set(name, numbers, FynSchemaElt::preference);
 }

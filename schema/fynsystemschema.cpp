@@ -215,11 +215,6 @@ VykMsg* FynSystemSchema::checkDefaults() {
                                  FynSchemaElt::preference)) {
     return message;
   }
-
-  const std::int32_t limit = std::clamp(postMax(), 1000, 1000000);
-  if (limit != postMax()) {
-    if (VykMsg* message = setValue(FynSchemaKey(SCHEMA_KEY_PostMax), limit)) return message;
-  }
   apiCallAuditing_ = FynSchema::apiCallAuditing();
   return nullptr;
 }

@@ -49,6 +49,13 @@ TEST_F(FynSystemSchemaTest, ServesLinesByNumberAndAsSettings) {
   EXPECT_EQ(schema_->string(12), "The hits ") << "blanks at the end belong to a text";
   EXPECT_EQ(schema_->string(500), "");
   EXPECT_EQ(FynGetSystemSchema(), schema_.get());
+  const FynSchemaHost host;
+  FynHost::install(&host);
+  EXPECT_EQ(FynSystemNumber(8, 1), 5000);
+  EXPECT_EQ(FynSystemNumber(10, 1), 1) << "a list is no number";
+  EXPECT_EQ(FynSystemNumber(9, 1), 1);
+  EXPECT_TRUE(FynSystemYes(65) && FynSystemYes(104) && !FynSystemYes(9));
+  FynHost::install(nullptr);
 
   EXPECT_EQ(schema_->value(SCHEMA_KEY_DbCacheBytes).number(), 5000);
   EXPECT_EQ(schema_->value(SCHEMA_KEY_StdRecBackReadBytes).at(2).number(), 512);
