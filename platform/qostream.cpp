@@ -5,10 +5,9 @@
 #include <cstring>
 #include <limits>
 #include <memory>
-#include <string_view>
 
 #include "platform/fynerrorhandler.h"
-#include "platform/w32file.h"
+#include "platform/qopath.h"
 
 char* qoReadLine(char* buffer, std::size_t size, std::FILE* stream) {
   std::size_t length = 0;
@@ -134,6 +133,29 @@ bool qoCopyFile(const char* source, const char* target) {
     sMessage(fynInternal, 4105, target, length.value());
   }
   return false;
+}
+
+VykMsg* qoReadFile(const char* name, std::string& bytes) {
+  std::unique_ptr<VykAbsBinaryFile> file;
+  VykFileOffset length;
+  if (VykMsg* message = VykBinaryFileOpenRead(name, file)) return message;
+  if (VykMsg* message = file->getLength(length)) return message;
+  bytes.resize(length.magnitude());
+  std::size_t got = 0;
+  VykMsg* message = file->readUpTo(0, bytes.data(), bytes.size(), got);
+  bytes.resize(got);
+  return message;
+}
+
+VykMsg* qoReplaceFile(const char* name, std::string_view bytes, VykFileSystem::Access access) {
+  const VykString aside = qoMakeTemp(qoSplitPath(name), "fynXXXXXX");
+  std::unique_ptr<VykAbsBinaryFile> file;
+  if (VykMsg* message = VykBinaryFileCreate(aside.c_str(), file, 0, access)) return message;
+  VykMsg* message = file->write(0, bytes.data(), bytes.size());
+  file.reset();
+  if (!message) message = VykFileRename(aside.c_str(), name);
+  if (message) VykFileRemove(aside.c_str());
+  return message;
 }
 
 void qoPrintHit(std::span<const unsigned char, 7> hit) {

@@ -6,8 +6,11 @@
 #include <cstdint>
 #include <cstdio>
 #include <span>
+#include <string>
+#include <string_view>
 
 #include "platform/export.h"
+#include "platform/w32file.h"
 
 // Reads one line of up to size - 1 characters into `buffer`, whose size is at least 1. LF, CR LF and a lone
 // CR end it and come as one LF; a zero byte comes as a blank. A longer line comes in pieces. Null when there
@@ -47,6 +50,12 @@ FYN_EXPORT int qoSetFileLength(const char* name, std::int64_t length);
 // Appends what the source holds to the target, a working file that is made where it is missing. After a
 // failure, which is reported, the target is as long as before.
 FYN_EXPORT bool qoCopyFile(const char* source, const char* target);
+
+// Takes the whole file into memory.
+FYN_EXPORT VykMsg* qoReadFile(const char* name, std::string& bytes);
+// Puts these bytes under the name. Whatever happens, it leads to the whole old file or to the whole new one.
+FYN_EXPORT VykMsg* qoReplaceFile(const char* name, std::string_view bytes,
+                                 VykFileSystem::Access access = VykFileSystem::Access::shared);
 
 // Prints a hit as it lies in memory (u32 document, u8 flag, u16 score) to the information callback.
 FYN_EXPORT void qoPrintHit(std::span<const unsigned char, 7> hit);

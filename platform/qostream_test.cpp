@@ -127,6 +127,23 @@ TEST(Stream, AppendsFilesWholeOrNotAtAll) {
   EXPECT_EQ(qoSetFileLength(files.path("missing").c_str(), 2), -1);
 }
 
+TEST(Stream, ReplacesFilesWholeOrNotAtAll) {
+  const TemporaryDirectory files;
+  const std::string name = files.path("file"), first(300'000, '1');
+  std::string bytes;
+  EXPECT_NE(qoReadFile(name.c_str(), bytes), nullptr);
+  ASSERT_EQ(qoReplaceFile(name.c_str(), first), nullptr);
+  {
+    const FileSizeLimit full(299'999);
+    EXPECT_NE(qoReplaceFile(name.c_str(), std::string(300'000, '2')), nullptr);
+  }
+  ASSERT_EQ(qoReadFile(name.c_str(), bytes), nullptr);
+  EXPECT_EQ(bytes, first);
+  ASSERT_EQ(qoReplaceFile(name.c_str(), "short"), nullptr);
+  EXPECT_EQ(files.read("file"), "short");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(files.path()), {}), 1) << "nothing stays aside";
+}
+
 TEST(Stream, PrintsHits) {
   ClientMessages client;
   const unsigned char hit[] = {0x39, 0x30, 0, 0, 1, 0xFF, 0xFF};

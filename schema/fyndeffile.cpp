@@ -1,9 +1,8 @@
 #include "schema/fyndeffile.h"
 
 #include <algorithm>
-#include <memory>
 
-#include "platform/w32file.h"
+#include "platform/qostream.h"
 
 namespace {
 
@@ -17,15 +16,8 @@ std::string_view stripLeft(std::string_view text) {
 }  // namespace
 
 VykMsg* FynTextLines::read(const VykString& fileName) {
-  std::unique_ptr<VykAbsBinaryFile> file;
-  VykFileOffset length;
-  if (VykMsg* message = VykBinaryFileOpenRead(fileName.c_str(), file)) return message;
-  if (VykMsg* message = file->getLength(length)) return message;
-  text_.resize(length.magnitude());
+  if (VykMsg* message = qoReadFile(fileName.c_str(), text_)) return message;
   position_ = 0;
-  std::size_t got = 0;
-  if (VykMsg* message = file->readUpTo(0, text_.data(), text_.size(), got)) return message;
-  text_.resize(got);
   std::replace(text_.begin(), text_.end(), '\0', ' ');
   return nullptr;
 }

@@ -1,0 +1,86 @@
+#include "query/results/fynhitlist.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+// A page of hits: no use in ordering fewer at a time.
+constexpr std::int32_t fewestOrdered = 64;
+
+int byRelevance(const void* one, const void* other) {
+  const auto& a = *static_cast<const FynHit*>(one);
+  const auto& b = *static_cast<const FynHit*>(other);
+  if (a.score != b.score) return a.score > b.score ? -1 : 1;
+  return a.document == b.document ? 0 : a.document > b.document ? -1 : 1;
+}
+
+}  // namespace
+
+VykMsg* FynHitList::setQuery(std::string_view text) {
+  std::int64_t at = 0;
+  if (VykMsg* message = queries_->append(text, at)) return message;
+  queryAt_ = at;
+  queryLength_ = text.size();
+  return nullptr;
+}
+
+void FynHitList::setHits(FynDynArrayPointer hits) {
+  hits_ = std::move(hits);
+  hitCount_ = size();
+  ordered_ = 0;
+}
+
+void FynHitList::releaseHits() {
+  hits_ = {};
+  ordered_ = 0;
+  saved = false;
+}
+
+std::int32_t FynHitList::orderUpTo(std::int32_t n) {
+  if (!ranked_) return size();
+  n = std::min(n, size());
+  if (n <= ordered_) return ordered_;
+  // Each time twice as many, as every time costs a look at all hits.
+  const std::int32_t limit = std::min(size(), std::max({n, 2 * ordered_, fewestOrdered}));
+  const std::int32_t done = qoDynArraySort(*hits_, byRelevance, limit);
+  // Of an array that lies partly on the disk only so many can be put in order; the others stay behind them.
+  ordered_ = done < limit ? size() : limit;
+  return ordered_;
+}
+
+bool FynHitList::hit(std::int32_t n, FynHit& hit) {
+  if (n < 0 || n >= size()) return false;
+  orderUpTo(n + 1);
+  return qoDynArrayGetElement(*hits_, &hit, n);
+}
+
+bool FynHitList::swap(std::int32_t n, std::int32_t other) {
+  FynHit one, two;
+  // Once all are in order, no later sort undoes it.
+  orderUpTo(size());
+  return hit(n, one) && hit(other, two) && qoDynArrayPut(*hits_, &one, other) &&
+         qoDynArrayPut(*hits_, &two, n);
+}
+
+VykMsg* FynHitList::save(std::string& bytes) const {
+  std::string query;
+  if (VykMsg* message = getQuery(query)) return message;
+  bytes.resize(4 + qoPackStringSize(query) + 4 + 2);
+  FynPackedBuffer buffer(bytes.data(), bytes.size());
+  qoPackPutU32(buffer, static_cast<std::uint32_t>(value));
+  qoPackPutString(buffer, query);
+  qoPackPutU32(buffer, static_cast<std::uint32_t>(hitCount_));
+  qoPackPutBytes(buffer, "NN", 2);
+  return nullptr;
+}
+
+VykMsg* FynHitList::restore(FynPackedBuffer& buffer) {
+  VykString query;
+  char end[2];
+  qoPackGetI32(buffer, value);
+  qoPackGetString(buffer, query);
+  qoPackGetI32(buffer, hitCount_);
+  qoPackGetBytes(buffer, end, sizeof end);
+  return buffer.ok() ? setQuery(query) : nullptr;
+}

@@ -1,0 +1,72 @@
+// FynHitList: what a search found: the documents with their scores, and the text of the query.
+//
+// The hits come as the search found them, the newest document first. A ranked list hands them out by
+// relevance, and puts in order only as many as somebody asks for: the first page costs one look at all hits.
+// A list that lost its hits, to save memory, still knows its query and how many there were.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "platform/fynpackedbuffer.h"
+#include "platform/vykreference.h"
+#include "query/results/fynqueryfile.h"
+#include "storage/fyndynarray.h"
+
+struct sDatabase;
+
+struct [[gnu::packed]] FynHit {
+  std::uint32_t document;
+  std::uint8_t flag;  // 1 once a sort by fields has put a rank in the place of the score
+  std::uint16_t score;
+};
+static_assert(sizeof(FynHit) == 7);
+
+class FynHitList : public VykReference {
+ public:
+  FynHitList(VykPointer<FynQueryFile> queries, bool ranked) : queries_(std::move(queries)), ranked_(ranked) {}
+
+  // The database that was searched; null once it is gone.
+  sDatabase* owner = nullptr;
+  std::int32_t value = 0;   // the application's; 1 for a search
+  std::int32_t cursor = 0;  // the hit that is handed out next, counted from 0
+  bool saved = false;       // keeps its hits when another search takes its place
+
+  VykMsg* setQuery(std::string_view text);
+  VykMsg* getQuery(std::string& text) const { return queries_->read(queryAt_, queryLength_, text); }
+
+  // Takes the hits; null for none.
+  void setHits(FynDynArrayPointer hits);
+  void releaseHits();
+  const FynDynArrayPointer& hits() const { return hits_; }
+  // 0 without hits; and how many there were when they were found.
+  std::int32_t size() const { return hits_ ? qoDynArrayCount(*hits_) : 0; }
+  std::int32_t hitCount() const { return hitCount_; }
+
+  // Hit n in the order of the list, counted from 0; false when there is none.
+  bool hit(std::int32_t n, FynHit& hit);
+  bool swap(std::int32_t n, std::int32_t other);
+  // Puts the first n hits in their final order, and says how many stand in it.
+  std::int32_t orderUpTo(std::int32_t n);
+  // For whoever has sorted the hits by something else.
+  void markAllSorted() { ordered_ = size(); }
+
+  // Saved for the history, without the hits:
+  //
+  //   u32 value, string query, u32 hit count, "NN"
+  VykMsg* save(std::string& bytes) const;
+  // Takes the record off the buffer, which is no longer ok when the record is cut short.
+  VykMsg* restore(FynPackedBuffer& buffer);
+
+ private:
+  ~FynHitList() override = default;
+
+  VykPointer<FynQueryFile> queries_;
+  std::int64_t queryAt_ = 0;
+  std::size_t queryLength_ = 0;
+  FynDynArrayPointer hits_;
+  std::int32_t hitCount_ = 0;
+  std::int32_t ordered_ = 0;  // of a ranked list: so many are in their final order
+  bool ranked_;
+};
