@@ -1,5 +1,6 @@
 #include "platform/qostrhash.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string_view>
 
@@ -51,9 +52,7 @@ std::size_t sizeGrownFrom(std::size_t size) {
   // The quarter of a tiny table is nothing.
   if (grown == size) grown += 2;
   while (grown <= maximumSize && !isTableSize(grown)) grown += 2;
-  if (grown <= maximumSize) return grown;
-  sMessage(fynInternal, 1752, maximumSize);
-  return maximumSize;
+  return std::min(grown, maximumSize);
 }
 
 template <typename Table>
@@ -82,6 +81,7 @@ void link(Chain& chain, Chain& from) {
 void grow(FynStrHash& table) {
   const std::size_t size = sizeGrownFrom(table.buckets.size());
   if (size <= table.buckets.size()) return;
+  if (size == maximumSize) sMessage(fynInternal, 1752, maximumSize);
   std::vector<Chain> old(size);
   old.swap(table.buckets);
   for (Chain& chain : old) {

@@ -24,12 +24,13 @@ VykString VykSearchPath::path() const {
   return text;
 }
 
-VykString VykSearchPath::resolve(std::string_view name) const {
+VykString VykSearchPath::resolve(std::string_view name, std::int64_t leastSize) const {
   if (name.empty()) return {};
-  if (qoIsAbsolute(name)) return qoFileSize(VykString(name).c_str()) > 0 ? VykString(name) : VykString();
+  if (qoIsAbsolute(name))
+    return qoFileSize(VykString(name).c_str()) >= leastSize ? VykString(name) : VykString();
   for (const VykString& directory : directories_) {
     VykString candidate = qoJoinPath(directory, name);
-    if (qoFileSize(candidate.c_str()) > 0) return candidate;
+    if (qoFileSize(candidate.c_str()) >= leastSize) return candidate;
   }
   return {};
 }

@@ -2,6 +2,7 @@
 // line.
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 #include <vector>
 
@@ -21,9 +22,9 @@ class FYN_EXPORT VykSearchPath {
   std::size_t count() const { return directories_.size(); }
   const VykString& operator[](std::size_t index) const { return directories_[index]; }
 
-  // The first regular file of that name that is not empty; a name with a root is looked for as it is. Empty
-  // when there is none.
-  VykString resolve(std::string_view name) const;
+  // The first regular file of that name that is not empty, or of the least size that is given; a name with a
+  // root is looked for as it is. Empty when there is none.
+  VykString resolve(std::string_view name, std::int64_t leastSize = 1) const;
 
  private:
   std::vector<VykString> directories_;

@@ -1,9 +1,9 @@
 /*
  * fyn24b.h: the C API of the full-text engine libfyn24b.so.
  *
- * Texts are bytes in the character set of the database, mostly ISO 8859-1. Objects belong to the application
- * from the call that makes them to the call that deletes them; the library trusts the pointers that it is
- * given. It works for one thread at a time.
+ * Texts are bytes in ISO 8859-1; convert others before you pass them on (iconv does it). Objects belong to
+ * the application from the call that makes them to the call that deletes them; the library trusts the
+ * pointers that it is given. It works for one thread at a time.
  */
 #ifndef FYN24B_H
 #define FYN24B_H
@@ -111,7 +111,8 @@ enum {
 /*
  * Scans from the position until the list is full or the text ends, and moves the position: call again while
  * it is below the length, even when the list came back empty. *firstTruncated is the first token that may go
- * on behind the end of the text, or -1. Gives a code.
+ * on behind the end of the text, or -1. A stop word at the very end of the text comes back, marked, for the
+ * same reason. Gives a code.
  */
 int sTextScanTokens(sText* text, sTokenList* list, int* firstTruncated, int flags);
 

@@ -3,41 +3,51 @@
 #include <bit>
 #include <string>
 
+#include "platform/qostream.h"
+#include "platform/qostrhash.h"
 #include "resources/lss.h"
 #include "schema/fyndeffile.h"
 
 namespace {
 
-class WordIterator : public FynStopWordIterator {
- public:
-  explicit WordIterator(const FynStrHash& words) : words_(words) { rewind(); }
+// Only its order is used: the one in which stop words are stored.
+VykMsg* insert(FynStrHash& table, std::string_view word) {
+  const std::string text(word.substr(0, word.find('\0')));
+  const bool good = text.empty() || qoStrHashInsert(table, text.c_str(), 0);
+  return good ? nullptr : VykError(LSS_STOPWORD_CANONIZE_ERROR, table.count, table.count + 1);
+}
 
-  bool next(std::string_view& word) override {
-    while (bucket_ < words_.buckets.size() && entry_ == words_.buckets[bucket_].end()) {
-      if (++bucket_ < words_.buckets.size()) entry_ = words_.buckets[bucket_].begin();
+template <typename Visit>
+VykMsg* eachWord(const FynStrHash& table, Visit&& visit) {
+  for (const FynStrHash::Chain& chain : table.buckets) {
+    for (const FynStrHash::Entry& entry : chain) {
+      if (VykMsg* message = visit(std::string_view(entry.key))) return message;
     }
-    if (bucket_ >= words_.buckets.size()) return false;
-    word = entry_->key;
-    ++entry_;
-    return true;
   }
-  void rewind() override {
-    bucket_ = 0;
-    if (!words_.buckets.empty()) entry_ = words_.buckets[0].begin();
-  }
-
- private:
-  const FynStrHash& words_;
-  std::size_t bucket_ = 0;
-  FynStrHash::Chain::const_iterator entry_;
-};
+  return nullptr;
+}
 
 }  // namespace
 
+class FynStopWordStd8Bit::Iterator : public FynStopWordIterator {
+ public:
+  explicit Iterator(const std::vector<Entry>& entries) : entries_(entries) {}
+
+  bool next(std::string_view& word) override {
+    if (next_ == entries_.size()) return false;
+    word = entries_[next_++].word;
+    return true;
+  }
+  void rewind() override { next_ = 1; }
+
+ private:
+  const std::vector<Entry>& entries_;
+  std::size_t next_ = 1;
+};
+
 FynStopWordStd8Bit::FynStopWordStd8Bit()
     : FynStopWordList(OLI_SUBPROTO_LSS_Standard8Bit, LSS_Std8Bit_StopWordList_NAME,
-                      LSS_Std8Bit_StopWordList_INFO),
-      words_(qoStrHashCreate(1)) {
+                      LSS_Std8Bit_StopWordList_INFO) {
   index();
 }
 
@@ -46,47 +56,50 @@ FynLocale FynStopWordStd8Bit::locale() const {
 }
 
 VykMsg* FynStopWordStd8Bit::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
-  return findDataFile(path, definition, fileName_);
+  return findDataFile(path, parameter(definition).string(), fileName_, 0);
 }
 
 VykMsg* FynStopWordStd8Bit::bind(FynLanguageSystem& system) {
   FynTextLines file;
   if (VykMsg* cause = file.read(fileName_)) return VykError(cause, VYK_FAILED_FILE_OPEN, fileName_);
-  words_ = qoStrHashCreate(1);
-  VykMsg* message = nullptr;
-  std::string_view line;
-  while (!message && file.next(line)) {
-    VykString word(line);
-    message = system.canonize(word);
-    if (!message) message = insert(word);
+  const auto lines = qoStrHashCreate(static_cast<std::uint32_t>(qoFileSize(fileName_.c_str())));
+  for (std::string_view line; file.next(line);) {
+    line = line.substr(0, line.find_last_not_of(" \t") + 1);
+    if (VykMsg* message = insert(*lines, line)) return message;
   }
-  index();
+  const auto words = qoStrHashCreate(static_cast<std::uint32_t>(lines->count));
+  VykMsg* message = eachWord(*lines, [&](std::string_view line) {
+    VykString word(line);
+    VykMsg* cause = system.canonize(word);
+    return cause ? cause : insert(*words, word);
+  });
+  if (!message) take(*words);
   return message;
+}
+
+void FynStopWordStd8Bit::take(const FynStrHash& table) {
+  entries_.resize(1);
+  eachWord(table, [&](std::string_view word) {
+    entries_.push_back({std::string(word), FynTextBuffer(word).head()});
+    return nullptr;
+  });
+  index();
 }
 
 VykMsg* FynStopWordStd8Bit::addWord(std::string_view word) {
-  VykMsg* message = insert(word);
-  index();
-  return message;
-}
-
-// An empty word is passed over, one that is too long refused.
-VykMsg* FynStopWordStd8Bit::insert(std::string_view word) {
-  const std::string text(word.substr(0, word.find('\0')));
-  const bool good = text.empty() || qoStrHashInsert(*words_, text.c_str(), 0);
-  return good ? nullptr : VykError(LSS_STOPWORD_CANONIZE_ERROR, words_->count, words_->count + 1);
+  const auto table = qoStrHashCreate(static_cast<std::uint32_t>(count()));
+  for (std::size_t i = 1; i < entries_.size(); ++i) insert(*table, entries_[i].word);
+  if (VykMsg* message = insert(*table, word)) return message;
+  take(*table);
+  return nullptr;
 }
 
 void FynStopWordStd8Bit::index() {
-  entries_.assign(1, {{}, {~std::uint64_t{0}, 0}});
-  places_.assign(std::bit_ceil(8 * words_->count + 1), 0);
-  WordIterator words(*words_);
-  for (std::string_view word; words.next(word);) {
-    const FynTextBuffer::Head head = FynTextBuffer(word).head();
-    std::size_t i = head.hash();
+  places_.assign(std::bit_ceil(8 * count() + 1), 0);
+  for (std::size_t entry = 1; entry < entries_.size(); ++entry) {
+    std::size_t i = entries_[entry].head.hash();
     while (places_[i & (places_.size() - 1)] != 0) ++i;
-    places_[i & (places_.size() - 1)] = static_cast<std::uint32_t>(entries_.size());
-    entries_.push_back({word, head});
+    places_[i & (places_.size() - 1)] = static_cast<std::uint32_t>(entry);
   }
 }
 
@@ -113,20 +126,18 @@ bool FynStopWordStd8Bit::isStopWord(const FynTextBuffer& word) const {
 }
 
 std::unique_ptr<FynStopWordIterator> FynStopWordStd8Bit::newStopWordIterator() const {
-  return std::make_unique<WordIterator>(*words_);
+  return std::make_unique<Iterator>(entries_);
 }
 
 std::size_t FynStopWordStd8Bit::dataSize() const {
   std::size_t size = 4;
-  WordIterator words(*words_);
-  for (std::string_view word; words.next(word);) size += qoPackStringSize(word);
+  for (std::size_t i = 1; i < entries_.size(); ++i) size += qoPackStringSize(entries_[i].word);
   return size;
 }
 
 VykMsg* FynStopWordStd8Bit::storeData(FynPackedBuffer& out) const {
-  qoPackPutU32(out, static_cast<std::uint32_t>(words_->count));
-  WordIterator words(*words_);
-  for (std::string_view word; words.next(word);) qoPackPutString(out, word);
+  qoPackPutU32(out, static_cast<std::uint32_t>(count()));
+  for (std::size_t i = 1; i < entries_.size(); ++i) qoPackPutString(out, entries_[i].word);
   return nullptr;
 }
 
@@ -134,15 +145,14 @@ VykMsg* FynStopWordStd8Bit::restoreData(const VykSearchPath&, FynPackedBuffer& i
   std::uint32_t count = 0;
   qoPackGetU32(in, count);
   if (count > in.left() / 4) return VykError(LSS_STOPWORD_RESTOREFROM, 0, count);
-  auto words = qoStrHashCreate(count);
+  const auto words = qoStrHashCreate(count);
   for (std::uint32_t i = 0; i < count; ++i) {
     VykString word;
     qoPackGetString(in, word);
-    if (!in.ok() || word.empty() || !qoStrHashInsert(*words, word.c_str(), 0)) {
+    if (!in.ok() || word.empty() || insert(*words, word)) {
       return VykError(LSS_STOPWORD_RESTOREFROM, i, count);
     }
   }
-  words_ = std::move(words);
-  index();
+  take(*words);
   return nullptr;
 }

@@ -1,17 +1,19 @@
 // FynStopWordStd8Bit: the stop words of a database, as bytes.
 //
 // A text file names them, one a line, when the database is created; from then on they are stored with it, in
-// canonical form: u32 count, then for each word u32 length and its bytes. Their order is that of a hash walk.
-// A line that stands twice counts twice.
+// canonical form: u32 count, then for each word u32 length and its bytes. Their order is that of a walk over
+// a FynStrHash. A line that stands twice counts twice.
 #pragma once
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "language/framework/fynlanguagesystem.h"
-#include "platform/qostrhash.h"
+
+struct FynStrHash;
 
 class FynStopWordStd8Bit : public FynStopWordList {
  public:
@@ -23,7 +25,7 @@ class FynStopWordStd8Bit : public FynStopWordList {
 
   // One probe for most words, and no allocation.
   bool isStopWord(const FynTextBuffer& word) const override;
-  std::size_t count() const override { return words_->count; }
+  std::size_t count() const override { return entries_.size() - 1; }
   VykMsg* addWord(std::string_view word) override;
   std::unique_ptr<FynStopWordIterator> newStopWordIterator() const override;
 
@@ -33,23 +35,23 @@ class FynStopWordStd8Bit : public FynStopWordList {
   VykMsg* restoreData(const VykSearchPath& path, FynPackedBuffer& in) override;
 
  private:
-  VykMsg* insert(std::string_view word);
-  // Makes the table for fast look-ups anew.
-  void index();
-
   struct Entry {
-    std::string_view word;
+    std::string word;
     FynTextBuffer::Head head;
   };
+  class Iterator;
+
+  // Takes the words of the table, in its order.
+  void take(const FynStrHash& table);
+  void index();
 
   // Whether an entry among those with the hash of this head equals what is looked for.
   template <typename Equals>
   bool contains(const FynTextBuffer::Head& head, Equals&& equals) const;
 
   VykString fileName_;
-  std::unique_ptr<FynStrHash> words_;
-  std::vector<Entry> entries_;
-  // The number of an entry by the hash of its word. At most one in eight is not 0, which stands for an entry
-  // that no word equals.
+  // In the order in which they are stored, behind an entry that no word equals.
+  std::vector<Entry> entries_{{{}, {~std::uint64_t{0}, 0}}};
+  // The number of an entry by the hash of its word. At most one in eight is not 0.
   std::vector<std::uint32_t> places_;
 };

@@ -65,6 +65,15 @@ TEST_F(StopWordsTest, AreStoredInCanonicalFormWithTheirRepetitions) {
   }
 }
 
+TEST_F(StopWordsTest, KeepTheOrderOfAHashWalk) {
+  ASSERT_EQ(load("the\nand\nof\nto \nin\nthat\nfor\nThat\nwith\nas\n"), nullptr);
+  const std::vector<unsigned char> bytes = stored();
+  const std::string words =
+      "\0\0\0\x0A\0\0\0\3AND\0\0\0\4THAT\0\0\0\4THAT\0\0\0\3THE\0\0\0\2OF\0\0\0\2IN\0\0\0\2AS"
+      "\0\0\0\2TO\0\0\0\4WITH\0\0\0\3FOR"s;
+  EXPECT_EQ(std::string(bytes.end() - static_cast<std::ptrdiff_t>(words.size()), bytes.end()), words);
+}
+
 // Words of up to sixteen bytes are compared as two numbers, longer ones as bytes.
 TEST_F(StopWordsTest, AreToldApartWhateverTheirLength) {
   std::string file;
@@ -95,6 +104,7 @@ TEST_F(StopWordsTest, MayBeMany) {
 }
 
 TEST_F(StopWordsTest, MayBeNone) {
+  ASSERT_EQ(load(""), nullptr) << "a file without words is a list without words";
   EXPECT_EQ(words_->count(), 0U);
   EXPECT_FALSE(contains(*words_, "A"));
   const std::vector<unsigned char> bytes = stored();

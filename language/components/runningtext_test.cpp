@@ -87,7 +87,7 @@ TEST(RunningText, IsReadAsEnglish) {
       {"Café, naïve façades; Müller's résumés. ÆSOP, æsop", "CAFE NAIVE FACADES MULLER (S) RESUMES ÆSOP ÆSOP",
        "CAFE NAIVE FACADE MULLER RESUME ÆSOP ÆSOP"},
       {"Don't touch O'Brien's dogs' food: it's the cats'!",
-       "DON (T) TOUCH O BRIEN (S) DOGS FOOD (IT) (S) (THE) CATS", "DON TOUCH O BRIEN DOG FOOD CAT"},
+       "(DON) (T) TOUCH O BRIEN (S) DOGS FOOD (IT) (S) (THE) CATS", "TOUCH O BRIEN DOG FOOD CAT"},
       {"I'm, you're, he'd, we'll, they've, needn't",
        "(I) (M) (YOU) (RE) (HE) (D) (WE) (LL) (THEY) (VE) (NEEDN) (T)", ""},
       {"A well-known, state-of-the-art mother-in-law", "(A) WELL KNOWN STATE (OF) (THE) ART MOTHER (IN) LAW",
@@ -119,6 +119,14 @@ TEST(RunningText, IsReadAsGerman) {
        "FREUNDLICH FREUNDLICH KIND KINDER ZEITUNG"},
   };
   check("german", cases);
+}
+
+// A text of the user's that lies beside the database takes the place of none of the language's files.
+TEST(RunningText, IsReadWithTheFilesOfTheLibrary) {
+  const TemporaryDirectory database;
+  for (const char* name : {"latin1.map", "stop.txt", "german.exp"}) database.write(name, "hund\n");
+  const VykPointer<FynLanguageSystem> german = makeShippedLanguage("german", FYN_RESOURCES, database.path());
+  EXPECT_EQ(scan(*german, "Der Hund ", FynLanguageSystem::keepStopWords), "(DER) HUND");
 }
 
 // The endings that the stemmers know follow the letters of the words, also when the system comes back.

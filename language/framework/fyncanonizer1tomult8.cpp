@@ -82,7 +82,7 @@ FynLocale FynCanonizer1ToMult8::locale() const {
 
 VykMsg* FynCanonizer1ToMult8::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
   VykString fileName;
-  if (VykMsg* message = findDataFile(path, definition, fileName)) return message;
+  if (VykMsg* message = findDataFile(path, parameter(definition).string(), fileName)) return message;
   return expander_.load(fileName);
 }
 

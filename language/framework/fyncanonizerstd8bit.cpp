@@ -23,7 +23,7 @@ FynLocale FynCanonizer_Std8Bit::locale() const {
 
 VykMsg* FynCanonizer_Std8Bit::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
   VykString fileName;
-  if (VykMsg* message = findDataFile(path, definition, fileName)) return message;
+  if (VykMsg* message = findDataFile(path, parameter(definition).string(), fileName)) return message;
   FynCharMapLoader loader;
   if (VykMsg* message = loader.load(fileName)) return message;
   map_ = loader.map();

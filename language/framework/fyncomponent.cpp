@@ -2,7 +2,6 @@
 
 #include "platform/qostring.h"
 #include "resources/lss.h"
-#include "resources/oli.h"
 
 namespace {
 
@@ -39,9 +38,9 @@ void FynProtocolInfo::restoreFrom(FynPackedBuffer& in) {
 }
 
 FynLangSysRTTI::FynLangSysRTTI(std::int32_t protocol, std::int32_t subProtocol, std::int32_t name,
-                               std::int32_t info) {
+                               std::int32_t info, std::int32_t vendor) {
   const auto text = [](std::int32_t code) { return VykResultString(code, true); };
-  info_ = {text(name), text(info), text(OLI_VENDOR_NAME), text(protocol), text(subProtocol), "1", "0"};
+  info_ = {text(name), text(info), text(vendor), text(protocol), text(subProtocol), "1", "0"};
 }
 
 VykMsg* FynLangSysRTTI::checkCompatible(const FynLangSysRTTI& other) const {
@@ -55,13 +54,12 @@ VykMsg* FynLangSysRTTI::createFromDef(const VykSearchPath&, const FynSchemaElt&)
   return nullptr;
 }
 
-VykMsg* FynLangSysRTTI::findDataFile(const VykSearchPath& path, const FynSchemaElt& definition,
-                                     VykString& fileName) {
-  const VykString name = definition.value().at(2).string();
+VykMsg* FynLangSysRTTI::findDataFile(const VykSearchPath& path, const VykString& name, VykString& fileName,
+                                     std::int64_t leastSize) {
   if (name.empty()) return VykError(LSS_MISSING_FILENAME);
-  fileName = path.resolve(name);
+  fileName = path.resolve(name, leastSize);
   // Definitions may come from a system on which the case of file names does not count.
-  if (fileName.empty()) fileName = path.resolve(qoLowerCase(name));
+  if (fileName.empty()) fileName = path.resolve(qoLowerCase(name), leastSize);
   return fileName.empty() ? VykError(LSS_FILENOTFOUND_ONPATH, name, path.path()) : nullptr;
 }
 

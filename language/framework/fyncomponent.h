@@ -15,6 +15,7 @@
 #include "platform/vykerror.h"
 #include "platform/vykreference.h"
 #include "platform/vyksearchpath.h"
+#include "resources/oli.h"
 #include "schema/fynschemaelt.h"
 
 struct FynProtocolInfo {
@@ -54,11 +55,15 @@ class FynLangSysRTTI : public VykReference {
   VykMsg* restoreFrom(const VykSearchPath& path, FynPackedBuffer& in);
 
  protected:
-  // The vendor is the library's own, the version 1.0.
-  FynLangSysRTTI(std::int32_t protocol, std::int32_t subProtocol, std::int32_t name, std::int32_t info);
+  // The texts are given by their codes; the version is 1.0.
+  FynLangSysRTTI(std::int32_t protocol, std::int32_t subProtocol, std::int32_t name, std::int32_t info,
+                 std::int32_t vendor = OLI_VENDOR_NAME);
 
-  // The full name of the data file that the definition names behind the sub-protocol.
-  static VykMsg* findDataFile(const VykSearchPath& path, const FynSchemaElt& definition, VykString& fileName);
+  // What stands behind the sub-protocol: the name of a data file, or a list of settings.
+  static const FynSchemaElt& parameter(const FynSchemaElt& definition) { return definition.value().at(2); }
+  // The full name of a data file.
+  static VykMsg* findDataFile(const VykSearchPath& path, const VykString& name, VykString& fileName,
+                              std::int64_t leastSize = 1);
 
   virtual std::size_t dataSize() const { return 0; }
   virtual VykMsg* storeData(FynPackedBuffer& out) const;

@@ -18,7 +18,7 @@ FynWordScanStd8Bit::FynWordScanStd8Bit()
 VykMsg* FynWordScanStd8Bit::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
   if (definition.value().at(2).isEmpty()) return nullptr;
   VykString fileName;
-  if (VykMsg* message = findDataFile(path, definition, fileName)) return message;
+  if (VykMsg* message = findDataFile(path, parameter(definition).string(), fileName)) return message;
   isWordCharacter_.fill(0);
   return FynReadRules(fileName, 1, 1, [this](auto values) { isWordCharacter_[values[0]] = 1; });
 }

@@ -10,8 +10,9 @@
 #include "language/framework/fynlanguagesystemcreator.h"
 
 // Of "english" or "german"; or another one from a library directory of the test's own.
-inline VykPointer<FynLanguageSystem> makeShippedLanguage(
-    const std::string& language, const std::string& libraryDirectory = FYN_RESOURCES) {
+inline VykPointer<FynLanguageSystem> makeShippedLanguage(const std::string& language,
+                                                         const std::string& libraryDirectory = FYN_RESOURCES,
+                                                         const std::string& databaseDirectory = {}) {
   FynRegisterComponents();
   FynTextBuffer text("LanguageSystem = << language = " + language + " Charset = latin1 >>");
   FynSchemaElt entry;
@@ -19,7 +20,8 @@ inline VykPointer<FynLanguageSystem> makeShippedLanguage(
   VykMsg* message = entry.readText(text);
   if (!message) message = schema->insertEntry(entry);
   VykPointer<FynLanguageSystem> system;
-  if (!message) message = FynLanguageSystemCreator(VykString(libraryDirectory), {}).create(*schema, system);
+  const FynLanguageSystemCreator creator{VykString(libraryDirectory), VykString(databaseDirectory)};
+  if (!message) message = creator.create(*schema, system);
   if (message) {
     std::fputs(VykResultMessage(message, "", ": ", "\n").c_str(), stderr);
     std::abort();
