@@ -2,6 +2,7 @@
 
 #include "language/components/fyncollatorstd8bit.h"
 #include "language/components/fyngermanstemmer.h"
+#include "language/components/fynitalianstemmer.h"
 #include "language/components/fynstemporter.h"
 #include "language/components/fynstopwordstd8bit.h"
 #include "language/framework/fyncomponentmanager.h"
@@ -11,6 +12,7 @@ void FynRegisterComponents() {
     FynComponentManager& manager = FynGetComponentManager();
     manager.add(FynDescribe<FynStemPorter>());
     manager.add(FynDescribe<FynGermanStemmer>());
+    manager.add(FynDescribe<FynStemItalian>());
     manager.add(FynDescribe<FynCollatorStd8Bit>());
     manager.add(FynDescribe<FynStopWordStd8Bit>());
     return true;

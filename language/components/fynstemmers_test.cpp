@@ -3,7 +3,9 @@
 #include <string>
 
 #include "language/components/fyngermanstemmer.h"
+#include "language/components/fynitalianstemmer.h"
 #include "language/components/fynstemporter.h"
+#include "language/components/testing/shippedlanguage.h"
 
 namespace {
 
@@ -70,6 +72,26 @@ TEST(FynGermanStemmer, FindsTheStemsThatIndexesHold) {
   std::string longWord;
   for (int i = 0; i < 65536; ++i) longWord += "AB";
   EXPECT_EQ(stem(longWord + "KEIT").size(), longWord.size());
+}
+
+// Upper and lower case meet, as the stemmer has a character map of its own.
+TEST(FynStemItalian, FindsTheStemsThatIndexesHold) {
+  const Case cases[] = {
+      {"VELOCEMENTE INFORMAZIONE INFORMARE informazioni DIREZIONE NAZIONE",
+       "VELOC INFORM INFORM INFORM DIREZION NAZION"},
+      {"UMANESIMO UMANISMO PER CON AIUOLE AIE", "UMANIST UMANIST PER CON AIUOL AIE"},
+  };
+  const VykPointer<FynLanguageSystem> system = makeShippedLanguage("english");
+  const VykPointer<FynStemItalian> stemmer(new FynStemItalian);
+  ASSERT_EQ(stemmer->createFromDef({}, {}), nullptr);
+  ASSERT_EQ(stemmer->setLanguageSystem(*system), nullptr);
+  const auto stem = [&](const std::string& word) {
+    FynToken token;
+    EXPECT_EQ(token.take(*system, FynToken::indexTerm, word, 0, word.size()), nullptr);
+    EXPECT_EQ(stemmer->stem(token), nullptr);
+    return std::string(token.view());
+  };
+  for (const Case& c : cases) EXPECT_EQ(stemEach(c.words, stem), c.stems);
 }
 
 }  // namespace

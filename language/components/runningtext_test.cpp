@@ -121,6 +121,17 @@ TEST(RunningText, IsReadAsGerman) {
   check("german", cases);
 }
 
+TEST(RunningText, IsReadAsItalian) {
+  const std::vector<Case> cases = {
+      {"La libertà è bella: le libertà dell'uomo, un'informazione e le informazioni.",
+       "(LA) LIBERTA (E) BELLA (LE) LIBERTA (DELL) UOMO (UN) INFORMAZIONE (E) (LE) INFORMAZIONI",
+       "LIB BELL LIB UOM INFORM INFORM"},
+      {"Città vecchie, vecchio, vecchia; 28 amici (1999)", "CITTA VECCHIE VECCHIO VECCHIA #28 AMICI #1999",
+       "CITT VECC VECC VECC #28 AMIC #1999"},
+  };
+  check("italian", cases);
+}
+
 // A text of the user's that lies beside the database takes the place of none of the language's files.
 TEST(RunningText, IsReadWithTheFilesOfTheLibrary) {
   const TemporaryDirectory database;

@@ -9,7 +9,7 @@
 #include "language/components/fyncomponents.h"
 #include "language/framework/fynlanguagesystemcreator.h"
 
-// Of "english" or "german"; or another one from a library directory of the test's own.
+// Of "english", "german" and so on; or another one from a library directory of the test's own.
 inline VykPointer<FynLanguageSystem> makeShippedLanguage(const std::string& language,
                                                          const std::string& libraryDirectory = FYN_RESOURCES,
                                                          const std::string& databaseDirectory = {}) {
