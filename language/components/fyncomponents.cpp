@@ -1,5 +1,6 @@
 #include "language/components/fyncomponents.h"
 
+#include "language/components/fyncnsstemmer.h"
 #include "language/components/fyncollatorstd8bit.h"
 #include "language/components/fyngermanstemmer.h"
 #include "language/components/fynitalianstemmer.h"
@@ -13,6 +14,7 @@ void FynRegisterComponents() {
     manager.add(FynDescribe<FynStemPorter>());
     manager.add(FynDescribe<FynGermanStemmer>());
     manager.add(FynDescribe<FynStemItalian>());
+    manager.add(FynDescribe<FynStemCircleNoetics>());
     manager.add(FynDescribe<FynCollatorStd8Bit>());
     manager.add(FynDescribe<FynStopWordStd8Bit>());
     return true;

@@ -132,6 +132,27 @@ TEST(RunningText, IsReadAsItalian) {
   check("italian", cases);
 }
 
+TEST(RunningText, IsReadAsFrench) {
+  const std::vector<Case> cases = {
+      {"L'été, jusqu'à aujourd'hui, les élèves français utilisaient de nouveaux journaux.",
+       "(L) (ETE) (JUSQU) (A) (AUJOURD) (HUI) (LES) ELEVES FRANCAIS UTILISAIENT (DE) NOUVEAUX JOURNAUX",
+       "ELEV FRANCAIS UTIL NOUVEL JOURNAL"},
+      {"Utilisez un nouveau journal; l'utilisation (1999)",
+       "UTILISEZ (UN) NOUVEAU JOURNAL (L) UTILISATION #1999", "UTIL NOUVEL JOURNAL UTILISATION #1999"},
+  };
+  check("french", cases);
+}
+
+TEST(RunningText, IsReadAsSpanish) {
+  const std::vector<Case> cases = {
+      {"¿Dónde están las señoras españolas? El año pasado llegaron más niños.",
+       "(DONDE) (ESTAN) (LAS) SEÑORAS ESPAÑOLAS (EL) AÑO PASADO LLEGARON (MAS) NIÑOS",
+       "SEÑOR ESPAÑOL AÑO PAS LLEG NIÑ"},
+      {"El niño español llegó a las 8", "(EL) NIÑO ESPAÑOL LLEGO (A) (LAS) #8", "NIÑ ESPAÑOL LLEG #8"},
+  };
+  check("spanish", cases);
+}
+
 // A text of the user's that lies beside the database takes the place of none of the language's files.
 TEST(RunningText, IsReadWithTheFilesOfTheLibrary) {
   const TemporaryDirectory database;

@@ -2,6 +2,7 @@
 
 #include "platform/qostring.h"
 #include "resources/lss.h"
+#include "resources/oli.h"
 
 namespace {
 
@@ -38,9 +39,10 @@ void FynProtocolInfo::restoreFrom(FynPackedBuffer& in) {
 }
 
 FynLangSysRTTI::FynLangSysRTTI(std::int32_t protocol, std::int32_t subProtocol, std::int32_t name,
-                               std::int32_t info, std::int32_t vendor) {
+                               std::int32_t info, std::int32_t otherVendor) {
   const auto text = [](std::int32_t code) { return VykResultString(code, true); };
-  info_ = {text(name), text(info), text(vendor), text(protocol), text(subProtocol), "1", "0"};
+  info_ = {text(name), text(info), text(OLI_VENDOR_NAME), text(protocol), text(subProtocol), "1", "0"};
+  if (otherVendor != 0) info_.vendor += "\n\n" + text(otherVendor);
 }
 
 VykMsg* FynLangSysRTTI::checkCompatible(const FynLangSysRTTI& other) const {

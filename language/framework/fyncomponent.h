@@ -15,7 +15,6 @@
 #include "platform/vykerror.h"
 #include "platform/vykreference.h"
 #include "platform/vyksearchpath.h"
-#include "resources/oli.h"
 #include "schema/fynschemaelt.h"
 
 struct FynProtocolInfo {
@@ -55,9 +54,10 @@ class FynLangSysRTTI : public VykReference {
   VykMsg* restoreFrom(const VykSearchPath& path, FynPackedBuffer& in);
 
  protected:
-  // The texts are given by their codes; the version is 1.0.
+  // The texts are given by their codes; the version is 1.0. The vendor is the library's own, followed by
+  // another where one is given.
   FynLangSysRTTI(std::int32_t protocol, std::int32_t subProtocol, std::int32_t name, std::int32_t info,
-                 std::int32_t vendor = OLI_VENDOR_NAME);
+                 std::int32_t otherVendor = 0);
 
   // What stands behind the sub-protocol: the name of a data file, or a list of settings.
   static const FynSchemaElt& parameter(const FynSchemaElt& definition) { return definition.value().at(2); }

@@ -73,8 +73,9 @@ class FynStemmerProtocol : public FynLangSysRTTI {
   virtual VykMsg* stem(FynToken& token) = 0;
 
  protected:
-  FynStemmerProtocol(std::int32_t subProtocol, std::int32_t name, std::int32_t info)
-      : FynLangSysRTTI(OLI_PROTO_LSS_Stemmer, subProtocol, name, info) {}
+  FynStemmerProtocol(std::int32_t subProtocol, std::int32_t name, std::int32_t info,
+                     std::int32_t otherVendor = 0)
+      : FynLangSysRTTI(OLI_PROTO_LSS_Stemmer, subProtocol, name, info, otherVendor) {}
 };
 
 class FynDecompounder : public FynLangSysRTTI {

@@ -1,0 +1,196 @@
+#include "language/components/fyncnsstemmer.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <map>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "platform/testing/temporarydirectory.h"
+#include "resources/lss.h"
+
+namespace {
+
+std::vector<std::string> split(const std::string& text, char at) {
+  std::istringstream stream(text);
+  std::vector<std::string> parts;
+  for (std::string part; std::getline(stream, part, at);) parts.push_back(part);
+  return parts;
+}
+
+// How many forms in a hundred share the stem that most forms of their word have.
+double meeting(const std::string& language, const std::vector<std::string>& words) {
+  FynCNSMorphology morphology;
+  const VykSearchPath path{VykString(FYN_RESOURCES "/latin1/" + language)};
+  EXPECT_EQ(morphology.load(path, VykString(language)), nullptr);
+  std::size_t all = 0, meet = 0;
+  for (const std::string& word : words) {
+    std::map<std::string, std::size_t> stems;
+    std::size_t most = 0;
+    for (const std::string& form : split(word, ' ')) {
+      FynTextBuffer text(form);
+      EXPECT_EQ(morphology.stem(text), nullptr);
+      most = std::max(most, ++stems[std::string(text.view())]);
+      ++all;
+    }
+    meet += most;
+  }
+  return 100.0 * static_cast<double>(meet) / static_cast<double>(all);
+}
+
+// Adds each stem with each ending.
+void conjugate(const std::string& stems, const std::string& endings, std::vector<std::string>& verbs) {
+  for (const std::string& stem : split(stems, ' ')) {
+    std::string forms;
+    for (const std::string& ending : split(endings, ' ')) forms += stem + ending + " ";
+    verbs.push_back(forms);
+  }
+}
+
+TEST(FynStemCircleNoetics, BringsTheFormsOfFrenchWordsTogether) {
+  std::vector<std::string> verbs;
+  conjugate(
+      "PARL AIM CHERCH DEMAND DONN TROUV PASS PORT MONTR REGARD AJOUT UTILIS ARRIV COMPT TRAVAILL "
+      "AFFICH ACTIV DECID ECOUT FORM INSTALL JOU MARCH PENS PREPAR REFUS REST SIGNAL SUPPRIM TOMB "
+      "TOURN CHANT GAGN HABIT LAV CONSIDER PRESENT",
+      "E ES EZ ENT IONS IEZ ERAI ERAS ERA ERONS EREZ ERONT ERAIS ERAIT ERIONS ERIEZ ERAIENT ERENT "
+      "ER EE EES ONS AIS AIT AIENT AI AS A AMES ATES ASSE ASSES AT ASSIONS ASSIEZ ASSENT ANT",
+      verbs);
+  conjugate("FIN CHOIS GRAND FOURN REMPL PUN GUER",
+            "IS IT ISSONS ISSEZ ISSENT ISSAIS ISSAIT ISSIONS ISSIEZ ISSAIENT IMES ITES IRENT IRAI IRAS "
+            "IRA IRONS IREZ IRONT IRAIS IRAIT IRIONS IRIEZ IRAIENT ISSE ISSES ISSANT I IE IES IR",
+            verbs);
+  conjugate("VEND REND PERD ATTEND REPOND",
+            "S ONS EZ ENT AIS AIT IONS IEZ AIENT IS IT IMES ITES IRENT RAI RAS RA RONS REZ RONT RAIS "
+            "RAIT RIONS RIEZ RAIENT E ES ISSE ISSES ANT U UE US UES RE",
+            verbs);
+  EXPECT_GE(meeting("french", verbs), 95);
+  const std::string words =
+      "ACTEUR ACTEURS ACTRICE ACTRICES,AMI AMIS AMIE AMIES,ARBRE ARBRES,BATEAU BATEAUX,"
+      "BIJOU BIJOUX,BON BONS BONNE BONNES,BOULANGER BOULANGERS BOULANGERE BOULANGERES,"
+      "BREF BREVE BREVES BREFS,CADEAU CADEAUX,CARTE CARTES,CHATEAU CHATEAUX,"
+      "CHAUD CHAUDS CHAUDE CHAUDES,CHEVAL CHEVAUX,CLE CLES,COEUR COEURS,"
+      "COMPLET COMPLETS COMPLETE COMPLETES,COU COUS,COUSIN COUSINS COUSINE COUSINES,"
+      "CRUEL CRUELS CRUELLE CRUELLES,CURIEUX CURIEUSE CURIEUSES,DANGEREUX DANGEREUSE DANGEREUSES,"
+      "DERNIER DERNIERS DERNIERE DERNIERES,DUR DURS DURE DURES,EAU EAUX,EGAL EGAUX EGALE EGALES,"
+      "ELECTRIQUE ELECTRIQUES,EXACT EXACTS EXACTE EXACTES,FACILE FACILES,FEMME FEMMES,FLEUR FLEURS,"
+      "FORT FORTS FORTE FORTES,FOU FOUS FOLLE FOLLES,FRAIS FRAICHE FRAICHES,"
+      "FRANCAIS FRANCAISE FRANCAISES,FROID FROIDS FROIDE FROIDES,"
+      "GENERAL GENERAUX GENERALE GENERALES,GOUVERNEMENT GOUVERNEMENTS,GRAS GRASSE GRASSES,"
+      "GRIS GRISE GRISES,HAUT HAUTS HAUTE HAUTES,HERBE HERBES,HEURE HEURES,ILE ILES,"
+      "IMPORTANT IMPORTANTS IMPORTANTE IMPORTANTES,ITALIEN ITALIENS ITALIENNE ITALIENNES,"
+      "JEUNE JEUNES,JOLI JOLIS JOLIE JOLIES,JOURNAL JOURNAUX,LECTEUR LECTEURS LECTRICE LECTRICES,"
+      "LIBRE LIBRES,LOI LOIS,LOURD LOURDS LOURDE LOURDES,MAISON MAISONS,MALADE MALADES,"
+      "MALIN MALINS MALIGNE MALIGNES,MEDECIN MEDECINS,MER MERS,MOMENT MOMENTS,MOT MOTS,"
+      "MUET MUETS MUETTE MUETTES,NAIF NAIFS NAIVE NAIVES,NATION NATIONS,"
+      "NATUREL NATURELS NATURELLE NATURELLES,NEVEU NEVEUX,NOIR NOIRS NOIRE NOIRES,"
+      "NOUVEAU NOUVEAUX NOUVELLE NOUVELLES NOUVEL,NUIT NUITS,OISEAU OISEAUX,OPTION OPTIONS,"
+      "PAPIER PAPIERS,PARENT PARENTS,PARESSEUX PARESSEUSE PARESSEUSES,PARTIE PARTIES,PERE PERES,"
+      "PEUPLE PEUPLES,PLEIN PLEINS PLEINE PLEINES,POMME POMMES,PORTE PORTES,POSSIBLE POSSIBLES,"
+      "PREMIER PREMIERS PREMIERE PREMIERES,PRESIDENT PRESIDENTS PRESIDENTE PRESIDENTES,"
+      "PRINCE PRINCES PRINCESSE PRINCESSES,PUBLIC PUBLICS PUBLIQUE PUBLIQUES,QUESTION QUESTIONS,"
+      "REGION REGIONS,REGULIER REGULIERS REGULIERE REGULIERES,ROI ROIS,RUE RUES,SAMEDI SAMEDIS,"
+      "SERVEUR SERVEURS,SOCIAL SOCIAUX SOCIALE SOCIALES,SOEUR SOEURS,SOIR SOIRS,TRISTE TRISTES,"
+      "UNIQUE UNIQUES,VIF VIFS VIVE VIVES,VIOLENT VIOLENTS VIOLENTE VIOLENTES,VISAGE VISAGES,"
+      "VOISIN VOISINS VOISINE VOISINES,VRAI VRAIS VRAIE VRAIES";
+  EXPECT_GE(meeting("french", split(words, ',')), 95);
+}
+
+TEST(FynStemCircleNoetics, BringsTheFormsOfSpanishWordsTogether) {
+  std::vector<std::string> verbs;
+  conjugate(
+      "HABL TRABAJ COMPR LLAM PAS LLEG CAMBI COPI ENVI INSTAL CONFIGUR ACTIV GUARD BORR ENTR MIR "
+      "NECESIT PREGUNT TOM TERMIN VISIT VIAJ CANT BAIL ESTUDI ESCUCH ESPER GAN LAV LIMPI LLEV "
+      "PREPAR",
+      "O AS A AMOS AIS AN ABA ABAS ABAMOS ABAIS ABAN E ASTE ASTEIS ARON ARE ARAS ARA AREMOS AREIS "
+      "ARAN ARIA ARIAS ARIAMOS ARIAIS ARIAN ES EMOS EIS EN ARAMOS ARAIS ASE ASES ASEMOS ASEIS ASEN "
+      "AD ANDO ADO ADA ADOS ADAS AR",
+      verbs);
+  const std::string both =
+      "O ES E EN IA IAS IAMOS IAIS IAN I ISTE IO IMOS ISTEIS IERON A AS AMOS AIS AN IERA IERAS "
+      "IERAMOS IERAIS IERAN IESE IESES IESEMOS IESEIS IESEN IENDO IDO IDA IDOS IDAS";
+  conjugate("COM BEB VEND CORR APREND COMPREND DEB TEM ROMP",
+            both + " EMOS EIS ERE ERAS ERA EREMOS EREIS ERAN ERIA ERIAS ERIAMOS ERIAIS ERIAN ED ER", verbs);
+  conjugate("VIV ESCRIB RECIB ABR SUB PART PERMIT CUBR SUFR",
+            both + " IS IRE IRAS IRA IREMOS IREIS IRAN IRIA IRIAS IRIAMOS IRIAIS IRIAN ID IR", verbs);
+  EXPECT_GE(meeting("spanish", verbs), 95);
+  const std::string words =
+      "ABUELO ABUELOS ABUELA ABUELAS,ACTRIZ ACTRICES,AMIGO AMIGOS AMIGA AMIGAS,AZUL AZULES,"
+      "A\xD1"
+      "O A\xD1"
+      "OS,BOTON BOTONES,CALLE CALLES,CAMA CAMAS,CAMINO CAMINOS,CAPITAN CAPITANES,"
+      "CARPETA CARPETAS,CIELO CIELOS,CLIENTE CLIENTES,COCINA COCINAS,"
+      "COCINERO COCINEROS COCINERA COCINERAS,COLOR COLORES,COMPLETO COMPLETOS COMPLETA COMPLETAS,"
+      "COMUN COMUNES,CORAZON CORAZONES,CUERPO CUERPOS,DINERO DINEROS,ESCUELA ESCUELAS,"
+      "ESPA\xD1"
+      "OL ESPA\xD1"
+      "OLES ESPA\xD1"
+      "OLA ESPA\xD1"
+      "OLAS,ESTUDIANTE ESTUDIANTES,EXAMEN EXAMENES,FACIL FACILES,"
+      "FAMILIA FAMILIAS,FELIZ FELICES,FIESTA FIESTAS,FLOR FLORES,"
+      "FRANCES FRANCESES FRANCESA FRANCESAS,FUEGO FUEGOS,FUERTE FUERTES,GATO GATOS GATA GATAS,"
+      "GENERAL GENERALES,GRAFICO GRAFICOS GRAFICA GRAFICAS,GRANDE GRANDES,"
+      "GUAPO GUAPOS GUAPA GUAPAS,HERMANO HERMANOS HERMANA HERMANAS,HIJO HIJOS HIJA HIJAS,"
+      "HOMBRE HOMBRES,INGLES INGLESES INGLESA INGLESAS,INTERESANTE INTERESANTES,JOVEN JOVENES,"
+      "LECCION LECCIONES,LLENO LLENOS LLENA LLENAS,LUGAR LUGARES,LUZ LUCES,MADRE MADRES,"
+      "MALO MALOS MALA MALAS,MANO MANOS,MAXIMO MAXIMOS MAXIMA MAXIMAS,"
+      "MEDICO MEDICOS MEDICA MEDICAS,MERCADO MERCADOS,MODERNO MODERNOS MODERNA MODERNAS,"
+      "NI\xD1"
+      "O NI\xD1"
+      "OS NI\xD1"
+      "A NI\xD1"
+      "AS,NOMBRE NOMBRES,ORIGEN ORIGENES,PAGINA PAGINAS,PAIS PAISES,"
+      "PARED PAREDES,PEQUE\xD1"
+      "O PEQUE\xD1"
+      "OS PEQUE\xD1"
+      "A PEQUE\xD1"
+      "AS,PEZ PECES,PLAYA PLAYAS,PLAZA PLAZAS,"
+      "POBRE POBRES,POSIBLE POSIBLES,PRESIDENTE PRESIDENTES,PRIMERO PRIMEROS PRIMERA PRIMERAS,"
+      "PRINCIPAL PRINCIPALES,PROBLEMA PROBLEMAS,PROFESOR PROFESORES PROFESORA PROFESORAS,"
+      "PROXIMO PROXIMOS PROXIMA PROXIMAS,PUEBLO PUEBLOS,RAPIDO RAPIDOS RAPIDA RAPIDAS,"
+      "RATON RATONES,RED REDES,REINA REINAS,REY REYES,RIO RIOS,SEMANA SEMANAS,"
+      "SENCILLO SENCILLOS SENCILLA SENCILLAS,SISTEMA SISTEMAS,TARDE TARDES,TIERRA TIERRAS,"
+      "TRABAJADOR TRABAJADORES TRABAJADORA TRABAJADORAS,TRANQUILO TRANQUILOS TRANQUILA TRANQUILAS,"
+      "TREN TRENES,TRISTE TRISTES,ULTIMO ULTIMOS ULTIMA ULTIMAS,UNIVERSIDAD UNIVERSIDADES,"
+      "VASO VASOS,VECINO VECINOS VECINA VECINAS,VERANO VERANOS,"
+      "VERDADERO VERDADEROS VERDADERA VERDADERAS,VEZ VECES,VIDA VIDAS,VIEJO VIEJOS VIEJA VIEJAS,"
+      "VIENTO VIENTOS,ZAPATO ZAPATOS";
+  EXPECT_GE(meeting("spanish", split(words, ',')), 95);
+}
+
+TEST(FynStemCircleNoetics, RefusesWhatIsNoRules) {
+  const struct {
+    std::string text;
+    bool good;
+  } cases[] = {{"FynStems 1 4", true},
+               {"FynStems 1 4\r\nwords\r\nA B # C\r\nstep one\r\nS - 3\r\n", true},
+               {"#", false},
+               {"FynStems 2 4\n", false},
+               {"FynStems 1\n", false},
+               {"FynStems 1 1\n", false},
+               {"FynStems 1 4\nstep one\nS -\n", false},
+               {"FynStems 1 4\nstep one\nS - 3 4\n", false},
+               {"FynStems 1 4\nstep one\nS - 3\nS X 3\n", false}};
+  const TemporaryDirectory directory;
+  FynCNSMorphology morphology;
+  const VykSearchPath path{VykString(directory.path())};
+  for (const auto& c : cases) {
+    directory.write("french.cns", c.text);
+    EXPECT_EQ(morphology.load(path, "FRENCH") == nullptr, c.good) << c.text;
+  }
+  EXPECT_EQ(VykResultCode(morphology.load(path, "german")), LSS_CNS_LANGUAGE);
+  EXPECT_EQ(VykResultCode(morphology.load(path, "Spanish")), LSS_FILENOTFOUND_ONPATH);
+
+  // As a database may hold them: cut, or with a length that leads out of it.
+  std::string stored(
+      "\0\0\0\x0C"
+      "FynStems 1 4",
+      16);
+  for (std::size_t length = 0; length <= stored.size(); ++length) {
+    FynPackedBuffer in(stored.data(), length);
+    EXPECT_EQ(!morphology.restoreFrom(in) && in.ok(), length == stored.size()) << length;
+  }
+}
+
+}  // namespace
