@@ -1,6 +1,7 @@
 #include "language/components/fyncomponents.h"
 
 #include "language/components/fyncnsstemmer.h"
+#include "language/components/fyncoggenstd8bit.h"
 #include "language/components/fyncollatorstd8bit.h"
 #include "language/components/fyngermanstemmer.h"
 #include "language/components/fynitalianstemmer.h"
@@ -15,6 +16,7 @@ void FynRegisterComponents() {
     manager.add(FynDescribe<FynGermanStemmer>());
     manager.add(FynDescribe<FynStemItalian>());
     manager.add(FynDescribe<FynStemCircleNoetics>());
+    manager.add(FynDescribe<FynCogGenStd8Bit>());
     manager.add(FynDescribe<FynCollatorStd8Bit>());
     manager.add(FynDescribe<FynStopWordStd8Bit>());
     return true;

@@ -15,6 +15,7 @@
 #include "language/framework/fyncomponent.h"
 #include "language/framework/fyntoken.h"
 #include "resources/oli.h"
+#include "storage/fyncursor.h"
 
 class FynLanguageSystem;
 
@@ -90,15 +91,17 @@ class FynDecompounder : public FynLangSysRTTI {
 
 class FynDictionary;
 
-// Walks terms of a dictionary; the generators that make one say which.
-class FynCognateIterator {
+// Walks words of a dictionary; the generators that make one say which.
+class FynCognateIterator : public FynCursor {
  public:
-  virtual ~FynCognateIterator() = default;
+  // The word at the position; OLI_ITERATOR_ATEND behind the last one.
+  virtual VykMsg* current(FynToken& token) = 0;
 };
 
 class FynCognateGenerator : public FynLangSysRTTI {
  public:
-  // Walks the terms of the dictionary that are related to the word.
+  // Walks the words of the dictionary that are related to this one. Where `keysStemmed`, they are stems
+  // already.
   virtual VykMsg* makeIterator(const FynToken& word, bool keysStemmed, FynDictionary& dictionary,
                                std::unique_ptr<FynCognateIterator>& iterator) = 0;
 
