@@ -3,6 +3,7 @@
 #include "language/components/fyncnsstemmer.h"
 #include "language/components/fyncoggenstd8bit.h"
 #include "language/components/fyncollatorstd8bit.h"
+#include "language/components/fyncollatorweighted8bit.h"
 #include "language/components/fyngermanstemmer.h"
 #include "language/components/fynitalianstemmer.h"
 #include "language/components/fynstemporter.h"
@@ -18,7 +19,9 @@ void FynRegisterComponents() {
     manager.add(FynDescribe<FynStemCircleNoetics>());
     manager.add(FynDescribe<FynCogGenStd8Bit>());
     manager.add(FynDescribe<FynCollatorStd8Bit>());
+    manager.add(FynDescribe<FynCollatorWeighted8Bit>());
     manager.add(FynDescribe<FynStopWordStd8Bit>());
+    manager.add(FynDescribe<FynStopWordMultiByte>());
     return true;
   }();
   static_cast<void>(once);

@@ -205,6 +205,13 @@ TEST_F(LanguageSystemTest, SaysWhatIsWrongWithTheDefinition) {
       {"StopWordList = ( Standard8Bit )",
        "Could not initialized component \"StopWordList\" of type \"Standard8Bit\", v1.0, from "
        "schema.|Filename is missing."},
+      {"StopWordList = ( MultiByte << file = stop.txt MinCharBytes = 2 MaxCharBytes = 1 >> )",
+       "Could not initialized component \"StopWordList\" of type \"MultiByte\", v1.0, from "
+       "schema.|MinCharBytes: 2, MaxCharBytes: 1.  MinCharBytes must be less than or equal MaxCharBytes."},
+      {"StopWordList = ( MultiByte << file = stop.txt MinCharBytes = 1 MaxCharBytes = 2 >> )",
+       "Could not initialized component \"StopWordList\" of type \"MultiByte\", v1.0, from "
+       "schema.|Width of characters are different for components \"Standard FYN 8-Bit Language System.\" and "
+       "\"Multi-Byte And Wide Character FYN StopWordList\"."},
       {"StopWordList = ( Standard8Bit none.txt )",
        "Could not initialized component \"StopWordList\" of type \"Standard8Bit\", v1.0, from schema.|Cound "
        "not find file \"none.txt\" anywhere on path \"/database\n" +

@@ -46,8 +46,11 @@ class FynStopWordStd8Bit::Iterator : public FynStopWordIterator {
 };
 
 FynStopWordStd8Bit::FynStopWordStd8Bit()
-    : FynStopWordList(OLI_SUBPROTO_LSS_Standard8Bit, LSS_Std8Bit_StopWordList_NAME,
-                      LSS_Std8Bit_StopWordList_INFO) {
+    : FynStopWordStd8Bit(OLI_SUBPROTO_LSS_Standard8Bit, LSS_Std8Bit_StopWordList_NAME,
+                         LSS_Std8Bit_StopWordList_INFO) {}
+
+FynStopWordStd8Bit::FynStopWordStd8Bit(std::int32_t subProtocol, std::int32_t name, std::int32_t info)
+    : FynStopWordList(subProtocol, name, info) {
   index();
 }
 
@@ -56,7 +59,12 @@ FynLocale FynStopWordStd8Bit::locale() const {
 }
 
 VykMsg* FynStopWordStd8Bit::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
-  return findDataFile(path, parameter(definition).string(), fileName_, 0);
+  return findFile(path, parameter(definition).string());
+}
+
+// A file without words is a list without words.
+VykMsg* FynStopWordStd8Bit::findFile(const VykSearchPath& path, const VykString& name) {
+  return findDataFile(path, name, fileName_, 0);
 }
 
 VykMsg* FynStopWordStd8Bit::bind(FynLanguageSystem& system) {
@@ -142,17 +150,48 @@ VykMsg* FynStopWordStd8Bit::storeData(FynPackedBuffer& out) const {
 }
 
 VykMsg* FynStopWordStd8Bit::restoreData(const VykSearchPath&, FynPackedBuffer& in) {
-  std::uint32_t count = 0;
+  std::uint32_t good = 0, count = 0;
+  return restoreWords(in, good, count) ? nullptr : VykError(LSS_STOPWORD_RESTOREFROM, good, count);
+}
+
+bool FynStopWordStd8Bit::restoreWords(FynPackedBuffer& in, std::uint32_t& good, std::uint32_t& count) {
+  good = 0;
   qoPackGetU32(in, count);
-  if (count > in.left() / 4) return VykError(LSS_STOPWORD_RESTOREFROM, 0, count);
+  if (count > in.left() / 4) in.fail();
+  if (!in.ok()) return false;
   const auto words = qoStrHashCreate(count);
-  for (std::uint32_t i = 0; i < count; ++i) {
+  for (; good < count; ++good) {
     VykString word;
     qoPackGetString(in, word);
-    if (!in.ok() || word.empty() || insert(*words, word)) {
-      return VykError(LSS_STOPWORD_RESTOREFROM, i, count);
-    }
+    if (!in.ok() || word.empty() || insert(*words, word)) return false;
   }
   take(*words);
-  return nullptr;
+  return true;
+}
+
+FynStopWordMultiByte::FynStopWordMultiByte()
+    : FynStopWordStd8Bit(OLI_SUBPROTO_LSS_MultiByte, LSS_MultiByte_StopWordList_NAME,
+                         LSS_MultiByte_StopWordList_INFO) {}
+
+VykMsg* FynStopWordMultiByte::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
+  const FynSchemaElt& settings = parameter(definition);
+  const auto width = [&](std::int32_t key) {
+    return static_cast<std::uint16_t>(settings.lookup(FynSchemaKey(key)).number());
+  };
+  minCharBytes_ = width(SCHEMA_KEY_MinCharBytes);
+  maxCharBytes_ = width(SCHEMA_KEY_MaxCharBytes);
+  VykMsg* message = findFile(path, settings.lookup(FynSchemaKey(SCHEMA_KEY_File)).string());
+  if (minCharBytes_ == 0) message = VykError(message, LSS_MBSTOP_MINCHARSIZE_UNDER, minCharBytes_);
+  if (maxCharBytes_ == 0) message = VykError(message, LSS_MBSTOP_MAXCHARSIZE_UNDER, maxCharBytes_);
+  if (minCharBytes_ > maxCharBytes_) {
+    message = VykError(message, LSS_MBSTOP_RELCHARSIZE, minCharBytes_, maxCharBytes_);
+  }
+  return message;
+}
+
+VykMsg* FynStopWordMultiByte::restoreData(const VykSearchPath&, FynPackedBuffer& in) {
+  std::uint32_t good = 0, count = 0;
+  if (restoreWords(in, good, count)) return nullptr;
+  VykMsg* const cause = in.ok() ? VykError(LSS_MBHASHTAB_WORDSIZE, 0) : VykError(LSS_MBHASHTAB_RESTORE_EOB);
+  return VykError(cause, LSS_MBHASHTAB_RESTORE_COUNT, good, count);
 }

@@ -30,9 +30,14 @@ class FynStopWordStd8Bit : public FynStopWordList {
   std::unique_ptr<FynStopWordIterator> newStopWordIterator() const override;
 
  protected:
+  FynStopWordStd8Bit(std::int32_t subProtocol, std::int32_t name, std::int32_t info);
+  VykMsg* findFile(const VykSearchPath& path, const VykString& name);
+
   std::size_t dataSize() const override;
   VykMsg* storeData(FynPackedBuffer& out) const override;
   VykMsg* restoreData(const VykSearchPath& path, FynPackedBuffer& in) override;
+  // False, with how many were good, when the words cannot be.
+  bool restoreWords(FynPackedBuffer& in, std::uint32_t& good, std::uint32_t& count);
 
  private:
   struct Entry {
@@ -54,4 +59,21 @@ class FynStopWordStd8Bit : public FynStopWordList {
   std::vector<Entry> entries_{{{}, {~std::uint64_t{0}, 0}}};
   // The number of an entry by the hash of its word. At most one in eight is not 0.
   std::vector<std::uint32_t> places_;
+};
+
+// The same words under the name that definitions for wider characters use: they give the widths, too.
+class FynStopWordMultiByte final : public FynStopWordStd8Bit {
+ public:
+  FynStopWordMultiByte();
+  FynLocale locale() const override { return {}; }
+  std::uint16_t minBytesPerChar() const override { return minCharBytes_; }
+  std::uint16_t maxBytesPerChar() const override { return maxCharBytes_; }
+  VykMsg* createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) override;
+
+ protected:
+  VykMsg* restoreData(const VykSearchPath& path, FynPackedBuffer& in) override;
+
+ private:
+  // Not stored: no other component serves any but these.
+  std::uint16_t minCharBytes_ = 1, maxCharBytes_ = 1;
 };

@@ -161,6 +161,28 @@ TEST(RunningText, IsReadWithTheFilesOfTheLibrary) {
   EXPECT_EQ(scan(*german, "Der Hund ", FynLanguageSystem::keepStopWords), "(DER) HUND");
 }
 
+// Definitions may name components that no shipped language uses.
+TEST(RunningText, IsReadWithOtherComponents) {
+  const TemporaryDirectory library;
+  std::filesystem::create_directories(library.path("latin1/english"));
+  library.write("stop.txt", "the\nof \n");
+  library.write("order.txt", "a A\nb B\nc C\n");
+  library.write("latin1/english/lss.fyn",
+                "LanguageSystem = << subprotocol = StandardFrameWork StringOps = ( Standard8Bit )"
+                " WordScanner = ( Standard8Bit ) Stemmer = ( English ) Collator = ( Weighted8Bit order.txt )"
+                " StopWordList = ( MultiByte << file = stop.txt MinCharBytes = 1 MaxCharBytes = 1 >> )"
+                " ParagraphScanner = ( Standard8Bit ) >>");
+  const VykPointer<FynLanguageSystem> created = makeShippedLanguage("english", library.path());
+  for (const auto& system : {created, storeAndRestore(created)}) {
+    EXPECT_EQ(scan(*system, "the aBc of cats ", FynLanguageSystem::keepStopWords), "(the) aBc (of) cats");
+    std::string small, capital, other;
+    ASSERT_EQ(system->sortableKey("abc", small), nullptr);
+    ASSERT_EQ(system->sortableKey("aBc", capital), nullptr);
+    ASSERT_EQ(system->sortableKey("Ac", other), nullptr);
+    EXPECT_TRUE(small < capital && capital < other);
+  }
+}
+
 // The endings that the stemmers know follow the letters of the words, also when the system comes back.
 TEST(RunningText, IsStemmedInSmallLettersToo) {
   const TemporaryDirectory library;
