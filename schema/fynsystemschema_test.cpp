@@ -227,7 +227,7 @@ TEST(DefaultsFile, TextsHavePlacesForTheirArguments) {
       {"%ld%ld", {102, 120}},
       {"%ld%%", {99, 101, 117}},
       {"%ld%ld%%", {96}},
-      {"%", {241}},  // the word of an operator
+      {"%", {243}},  // the word of an operator
   };
   std::map<int, std::string> expected, found;
   for (const auto& text : texts) {

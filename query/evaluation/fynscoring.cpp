@@ -1,0 +1,74 @@
+#include "query/evaluation/fynscoring.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/fynhost.h"
+
+namespace {
+
+constexpr int modeLine = 80, growthLine = 82, countLine = 83, factorLine = 112, addendLine = 113,
+              scaleLine = 114;
+constexpr std::int32_t usualLength = 300;
+
+// Of the numbers below 256.
+const std::array<std::int16_t, 256> logarithms = [] {
+  std::array<std::int16_t, 256> table{};
+  for (std::size_t i = 1; i < table.size(); ++i) {
+    table[i] = static_cast<std::int16_t>(100 * std::log2(static_cast<double>(i)));
+  }
+  return table;
+}();
+
+std::int32_t weightByDocFreq(std::int32_t postings) {
+  constexpr std::int32_t most[] = {8, 32, 128, 256, 1024, 4096, 8192, 16384, 32768};
+  const auto step = std::lower_bound(std::begin(most), std::end(most), postings) - std::begin(most);
+  return 200 - 8 * static_cast<std::int32_t>(step);
+}
+
+bool isLogarithmic(std::int32_t mode) {
+  return mode == 2 || mode == 3;
+}
+
+}  // namespace
+
+std::int32_t qoLog2x100(std::uint32_t number) {
+  std::int32_t result = 0;
+  if (number >= 256) {
+    for (number >>= 4, result = 400; number >= 256; number >>= 4) result += 400;
+  }
+  return result + logarithms[number];
+}
+
+FynTermWeights::FynTermWeights(std::int32_t postings, std::int32_t total) {
+  postings = std::max(postings, 1);
+  if (!isLogarithmic(FynSystemNumber(modeLine, 0))) {
+    const std::int32_t first = weightByDocFreq(postings);
+    weights_ = {0, first, first + 4, first + 6, first + 8, first + 9, first + 10};
+    last_ = 6;
+    return;
+  }
+  const auto rarity = static_cast<std::uint32_t>(std::max(total, 1) / postings + 1);
+  const std::int64_t first =
+      std::int64_t{FynSystemNumber(factorLine, 0)} * qoLog2x100(rarity) + FynSystemNumber(addendLine, 0);
+  const std::int64_t growth = std::int64_t{5} * FynSystemNumber(growthLine, 0);
+  last_ = std::clamp(FynSystemNumber(countLine, 0), 1, static_cast<std::int32_t>(weights_.size()) - 1);
+  std::int64_t factor = 1000;
+  for (std::int32_t i = 1; i <= last_; ++i) {
+    if (i > 1) factor += growth / i;
+    weights_[static_cast<std::size_t>(i)] =
+        static_cast<std::int32_t>(std::clamp<std::int64_t>(first * factor / 1000, 0, INT32_MAX));
+  }
+}
+
+FynScorer::FynScorer(std::int64_t best)
+    : mode_(FynSystemNumber(modeLine, 0)), scale_(FynSystemNumber(scaleLine, 0)) {
+  if (best < 1) best = scale_;
+  normaliser_ = std::max<std::int64_t>(best / (qoLog2x100(usualLength) + 1), 1);
+}
+
+std::uint16_t FynScorer::score(std::int64_t sum, std::int32_t length) const {
+  if (mode_ > 1) sum /= qoLog2x100(static_cast<std::uint32_t>(length < 1 ? usualLength : length)) + 1;
+  if (mode_ == 2) sum = sum * scale_ / normaliser_;
+  return static_cast<std::uint16_t>(std::clamp<std::int64_t>(sum, 1, UINT16_MAX));
+}

@@ -1,0 +1,44 @@
+// How much a document is worth to a query.
+//
+// A leaf of the query gives a document a weight by how often its word stands there; the first occurrence
+// counts most, and a rare word more than a common one. Operators add the weights of their operands up. At the
+// end the sum is set against the length of the document and the best that the query could give.
+//
+// Lines 80, 82, 83 and 112 to 114 of the defaults file steer it. Line 80 is the mode: 2 and 3 take
+// logarithms, every mode above 1 looks at the length, and only 2 at the best.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+// About 100 times the binary logarithm; 0 counts as 1.
+std::int32_t qoLog2x100(std::uint32_t number);
+
+class FynTermWeights {
+ public:
+  FynTermWeights() = default;
+  // For a word with so many postings in an index of `total`.
+  FynTermWeights(std::int32_t postings, std::int32_t total);
+
+  std::int32_t of(std::int32_t occurrences) const {
+    return weights_[static_cast<std::size_t>(occurrences < last_ ? occurrences : last_)];
+  }
+  std::int32_t best() const { return of(last_); }
+
+ private:
+  std::array<std::int32_t, 20> weights_{};
+  std::int32_t last_ = 0;
+};
+
+class FynScorer {
+ public:
+  // `best` is the most that the query can give.
+  explicit FynScorer(std::int64_t best);
+
+  // The score of a hit, from 1 to 65535. A length below 1 counts as 300.
+  std::uint16_t score(std::int64_t sum, std::int32_t length) const;
+
+ private:
+  std::int32_t mode_, scale_;
+  std::int64_t normaliser_;
+};

@@ -1,0 +1,299 @@
+#include "query/language/fynqueryparser.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/fynhost.h"
+#include "schema/fyncharmap.h"
+
+namespace {
+
+constexpr std::int32_t joinerPrecedence = 16;
+constexpr int joinersLine = 134, allFieldsLine = 69;
+constexpr std::size_t mostJoiners = 43;
+
+// The first that fits wins.
+constexpr struct {
+  int line;
+  std::int32_t precedence, operatorClass, code;
+} operatorTable[] = {
+    {53, 8, fynInfix, fynOr},
+    {54, 12, fynInfix, fynAnd},
+    {55, 14, fynNegation, fynNot},
+    {232, 14, fynInfix, fynNotSame},
+    {56, 16, fynInfix, fynAdjacent},
+    {57, 99, fynSpecial, fynBegin},
+    {58, 99, fynSpecial, fynEnd},
+    {59, 16, fynInfix, fynWithin},
+    {235, 16, fynInfix, fynNearBy},
+    {234, 16, fynInfix, fynNear},
+    {237, 16, fynInfix, fynSameBy},
+    {236, 16, fynInfix, fynSame},
+    {213, 99, fynComparison, fynLessEqual},
+    {214, 99, fynComparison, fynGreaterEqual},
+    {210, 99, fynComparison, fynLess},
+    {211, 99, fynComparison, fynGreater},
+    {212, 99, fynComparison, fynEqual},
+    {206, 99, fynComparison, fynNotEqual},
+    {106, 99, fynModifier, fynInFields},
+    {107, 99, fynSpecial, fynOneCharacter},
+    {108, 99, fynSpecial, fynPattern},
+    {205, 99, fynSpecial, fynMaybeCharacter},
+    {109, 99, fynModifier, fynFeedback},
+    {241, 99, fynSpecial, fynStem},
+    {243, 99, fynSpecial, fynStemOff},
+    {260, 99, fynSpecial, fynSynonyms},
+    {215, 99, fynSpecial, fynLikeDocument},
+    {216, 99, fynSpecial, fynEarlierSearch},
+    {217, 99, fynSpecial, fynFuzzy},
+    {226, 99, fynSpecial, fynGroup + fynGroupAdjacent + fynGroupUnstemmed + fynGroupToggles},
+    {218, 99, fynSpecial, fynGroup + fynGroupOr},
+    {219, 99, fynSpecial, fynEnd},
+    {49, 7, fynModifier, fynInFields},
+};
+
+bool toggles(std::int32_t code) {
+  return code >= fynGroup && (code & fynGroupToggles);
+}
+
+bool isNameCharacter(char c) {
+  const auto byte = static_cast<unsigned char>(c);
+  return c == '/' || c == '_' || (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') ||
+         (byte >= 'a' && byte <= 'z') || FynCharMap::isLetter(byte);
+}
+
+}  // namespace
+
+FynQueryParser::FynQueryParser(FynLanguageSystem& languageSystem, const FynSchema_Db& schema)
+    : languageSystem_(languageSystem), schema_(schema) {
+  for (const auto& [line, precedence, operatorClass, code] : operatorTable) {
+    addOperator(FynSystemString(line), precedence, operatorClass, code);
+  }
+  joiners_ = FynSystemString(joinersLine).view().substr(0, mostJoiners);
+  loadFieldNames();
+}
+
+void FynQueryParser::addOperator(const VykString& word, std::int32_t precedence, std::int32_t operatorClass,
+                                 std::int32_t code) {
+  Tokens tokens;
+  VykReportTrouble(scan(word, highlightingAllWords, tokens));
+  if (tokens.empty()) return;
+  Operator& added = operators_.emplace_back(Operator{{}, precedence, operatorClass, code});
+  for (FynQueryToken& token : tokens) {
+    if (token.kind == fynSeparator && std::ranges::find(marks_, token.text) == marks_.end()) {
+      marks_.push_back(token.text);
+    }
+    added.tokens.push_back(std::move(token.text));
+  }
+}
+
+void FynQueryParser::loadFieldNames() {
+  fieldNames_.clear();
+  fieldChanges_ = schema_.fieldChanges();
+  const auto allowed = [this](std::int32_t field) {
+    return field >= 1 && static_cast<std::size_t>(field) <= schema_.fields().count() &&
+           schema_.isAllowed(static_cast<std::size_t>(field), FynSchema_Db::searchRight);
+  };
+  FynFieldSet all;
+  std::int32_t number = 0;
+  for (const FynSchemaElt& field : FynSchemaEltIterator(schema_.fields())) {
+    FynFieldSet fields;
+    ++number;
+    fields[static_cast<std::size_t>(number)] = allowed(number);
+    all |= fields;
+    fieldNames_.push_back({std::string(languageSystem_.canonicalName(field.string())), fields, true});
+  }
+  fieldNames_.push_back({std::string(FynSystemString(allFieldsLine)), all, false});
+  for (const FynSchemaElt& list : FynSchemaEltIterator(schema_.value(SCHEMA_KEY_FieldList))) {
+    FynFieldSet fields;
+    for (const FynSchemaElt& field : FynSchemaEltIterator(list.value())) {
+      if (allowed(field.number())) fields[static_cast<std::size_t>(field.number())] = true;
+    }
+    fieldNames_.push_back({std::string(languageSystem_.canonicalName(list.key().string())), fields, true});
+  }
+  longestFieldName_ = 0;
+  for (const FieldName& known : fieldNames_) {
+    longestFieldName_ = std::max(longestFieldName_, known.name.size());
+  }
+}
+
+VykMsg* FynQueryParser::scan(std::string_view text, Mode mode, Tokens& tokens) const {
+  FynTextBuffer source(text);
+  if (static_cast<std::size_t>(source.length()) < text.size()) return VykError(VYK_MEMORY);
+  FynTokenList found(100);
+  while (source.position() < source.length()) {
+    std::int32_t firstTruncated = -1;
+    if (VykMsg* message = languageSystem_.scanTokens(
+            source, found, firstTruncated,
+            FynLanguageSystem::keepDelimiters | FynLanguageSystem::keepStopWords)) {
+      return message;
+    }
+    for (std::size_t i = 0; i < found.count(); ++i) {
+      FynQueryToken& token = tokens.emplace_back();
+      token.text = found[i].view();
+      if (found[i].is(FynToken::delimiters)) {
+        token.code = token.kind = fynSeparator;
+      } else if (found[i].is(FynToken::number)) {
+        token.code = token.kind = fynNumber;
+        token.modifier = fynStemOff;
+        std::uint32_t value = 0;
+        languageSystem_.stringOps().parseUnsigned(token.text, value);
+        token.number = static_cast<std::int32_t>(value);
+      } else if (found[i].is(FynToken::stopWord) && mode != highlightingAllWords) {
+        token.code = fynStopWord;
+      }
+    }
+  }
+  return nullptr;
+}
+
+VykMsg* FynQueryParser::scanWords(std::string_view text, Mode mode, Tokens& tokens) const {
+  VykMsg* message = scan(text, mode, tokens);
+  std::erase_if(tokens, [](const FynQueryToken& token) { return token.kind == fynSeparator; });
+  return message;
+}
+
+bool FynQueryParser::isJoiner(const FynQueryToken& token) const {
+  return token.kind == fynSeparator && token.text.size() == 1 &&
+         joiners_.find(token.text[0]) != std::string::npos;
+}
+
+void FynQueryParser::split(FynQueryToken run, Tokens& tokens) const {
+  const std::string text = std::exchange(run.text, {});
+  const auto add = [&](std::string_view part) { tokens.emplace_back(run).text = part; };
+  if (std::ranges::find(marks_, text) != marks_.end()) return add(text);
+  std::size_t begin = 0;
+  for (std::size_t i = 0; i < text.size();) {
+    const auto mark =
+        std::ranges::find_if(marks_, [rest = std::string_view(text).substr(i)](std::string_view known) {
+          return rest.starts_with(known);
+        });
+    if (mark == marks_.end()) {
+      ++i;
+      continue;
+    }
+    if (i > begin) add(std::string_view(text).substr(begin, i - begin));
+    add(*mark);
+    begin = i += mark->size();
+  }
+  if (begin < text.size()) add(std::string_view(text).substr(begin));
+}
+
+VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, Tokens& tokens) {
+  if (fieldChanges_ != schema_.fieldChanges()) loadFieldNames();
+  Tokens scanned, parts;
+  if (VykMsg* message = scan(text, mode, scanned)) return message;
+  for (std::size_t i = 0; i < scanned.size(); ++i) {
+    if (scanned[i].kind != fynSeparator) {
+      parts.push_back(std::move(scanned[i]));
+    } else if (i > 0 && i + 1 < scanned.size() && isJoiner(scanned[i])) {
+      FynQueryToken& joiner = parts.emplace_back(std::move(scanned[i]));
+      joiner.code = fynAdjacent;
+      joiner.operatorClass = fynInfix;
+      joiner.precedence = joinerPrecedence;
+    } else {
+      split(std::move(scanned[i]), parts);
+    }
+  }
+
+  // The last that is no plain delimiter: after some operators the name of a field is expected.
+  std::int32_t before = 0;
+  std::size_t noComparison = 0;  // the names up to there stand before none
+  for (std::size_t i = 0; i < parts.size();) {
+    FynQueryToken& part = parts[i];
+    const bool isStopWord = part.code == fynStopWord;
+    const Operator* found = operatorAt(parts, i);
+    if (quoted) {
+      if (!found || !toggles(found->code)) {
+        part.makePlain(isStopWord);
+        tokens.push_back(std::move(part));
+        ++i;
+        continue;
+      }
+    } else {
+      FynFieldSet fields;
+      const bool isExpected = before == fynInFields || (before >= fynLessEqual && before <= fynEqual);
+      const std::size_t names = isExpected || i >= noComparison ? fieldNamesAt(parts, i, fields) : 0;
+      if (names > 0 && !isExpected && !standsBeforeComparison(parts, i + names)) {
+        noComparison = i + names;
+      } else if (names > 0) {
+        part.code = before = fynFieldName;
+        part.fields = fields;
+        tokens.push_back(std::move(part));
+        i += names;
+        continue;
+      }
+    }
+    if (!found) {
+      if (part.code != fynSeparator) before = part.code;
+      tokens.push_back(std::move(part));
+      ++i;
+      continue;
+    }
+    for (std::size_t j = 1; j < found->tokens.size(); ++j) part.text += found->tokens[j];
+    part.code = before = found->code;
+    part.precedence = found->precedence;
+    part.operatorClass = found->operatorClass;
+    if (toggles(part.code)) {
+      if (quoted) part.code = fynEnd;
+      quoted = !quoted;
+    }
+    tokens.push_back(std::move(part));
+    i += found->tokens.size();
+  }
+  return nullptr;
+}
+
+const FynQueryParser::Operator* FynQueryParser::operatorAt(const Tokens& tokens, std::size_t at) const {
+  const auto found = std::ranges::find_if(operators_, [&](const Operator& candidate) {
+    return candidate.tokens.size() <= tokens.size() - at &&
+           std::equal(candidate.tokens.begin(), candidate.tokens.end(),
+                      tokens.begin() + static_cast<std::ptrdiff_t>(at),
+                      [](const std::string& word, const FynQueryToken& token) { return word == token.text; });
+  });
+  return found == operators_.end() ? nullptr : &*found;
+}
+
+bool FynQueryParser::findField(std::string_view name, FynFieldSet& fields) const {
+  const auto whole = std::ranges::find(fieldNames_, name, &FieldName::name);
+  if (whole != fieldNames_.end()) {
+    fields |= whole->fields;
+    return true;
+  }
+  bool isFound = false;
+  for (const FieldName& known : fieldNames_) {
+    if (!known.mayBeShort || !known.name.starts_with(name)) continue;
+    fields |= known.fields;
+    isFound = true;
+  }
+  return isFound;
+}
+
+std::size_t FynQueryParser::fieldNamesAt(const Tokens& tokens, std::size_t at, FynFieldSet& fields) const {
+  std::size_t taken = 0;
+  for (std::size_t i = at;;) {
+    std::string name;
+    for (; i < tokens.size() && name.size() <= longestFieldName_ &&
+           std::ranges::all_of(tokens[i].text, isNameCharacter);
+         ++i) {
+      name += tokens[i].text;
+    }
+    if (name.empty() || !findField(name, fields)) return taken;
+    taken = i - at;
+    while (i < tokens.size() && std::ranges::all_of(tokens[i].text, [](char c) { return c == ','; })) ++i;
+  }
+}
+
+bool FynQueryParser::standsBeforeComparison(const Tokens& tokens, std::size_t at) const {
+  for (; at < tokens.size(); ++at) {
+    if (const Operator* found = operatorAt(tokens, at)) return found->operatorClass == fynComparison;
+    if (tokens[at].code != fynSeparator) return false;
+  }
+  return false;
+}
+
+std::int32_t FynQueryParser::groupCode() const {
+  const std::int32_t standard = schema_.defSearchOp();
+  const std::int32_t code = standard == 0 ? fynGroupAnd : standard == 2 ? fynGroupAdjacent : fynGroupOr;
+  return fynGroup + code + (schema_.isQueryStemming() ? fynGroupStemmed : fynGroupUnstemmed);
+}

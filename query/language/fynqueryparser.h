@@ -1,0 +1,76 @@
+// FynQueryParser: the query language of one database: its operator words, the names of its fields, and how a
+// text falls into words, numbers and operators.
+//
+// The operator words are lines of the defaults file. They are taken apart as any text is, and a query matches
+// one token by token: so an operator may be a word ("and"), a mark ("(") or both ("w/"). Where a run of marks
+// could be read in several ways, the operator that comes first in the table wins, and the whole run before
+// any part of it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "language/framework/fynlanguagesystem.h"
+#include "query/language/fynquerytoken.h"
+
+class FynQueryParser {
+ public:
+  using Tokens = std::vector<FynQueryToken>;
+  enum Mode {
+    searching,
+    highlighting,         // no word stands for every document
+    highlightingAllWords  // and stop words are words like others
+  };
+
+  // Both must outlive the parser.
+  FynQueryParser(FynLanguageSystem& languageSystem, const FynSchema_Db& schema);
+
+  const FynSchema_Db& schema() const { return schema_; }
+
+  // Appends the tokens of a text with the operators and the names of fields in it. `quoted` says whether the
+  // text begins inside a phrase, and then whether it ends in one: there no word is an operator.
+  VykMsg* parse(std::string_view text, Mode mode, bool& quoted, Tokens& tokens);
+  // The same with words and numbers only.
+  VykMsg* scanWords(std::string_view text, Mode mode, Tokens& tokens) const;
+
+  // What a parenthesis begins: a group with the operator and the stemming that the database asks for.
+  std::int32_t groupCode() const;
+
+ private:
+  struct Operator {
+    std::vector<std::string> tokens;
+    std::int32_t precedence, operatorClass, code;
+  };
+  struct FieldName {
+    std::string name;
+    FynFieldSet fields;
+    bool mayBeShort;  // a beginning of the name will do
+  };
+
+  // As the language system sees the text, delimiters included.
+  VykMsg* scan(std::string_view text, Mode mode, Tokens& tokens) const;
+  void addOperator(const VykString& word, std::int32_t precedence, std::int32_t operatorClass,
+                   std::int32_t code);
+  // Takes a run of delimiters apart where operators stand in it.
+  void split(FynQueryToken run, Tokens& tokens) const;
+  bool isJoiner(const FynQueryToken& token) const;
+
+  // The operator that begins at this place, or null.
+  const Operator* operatorAt(const Tokens& tokens, std::size_t at) const;
+  void loadFieldNames();
+  bool findField(std::string_view name, FynFieldSet& fields) const;
+  // Names of fields, with commas between them: how many tokens they take.
+  std::size_t fieldNamesAt(const Tokens& tokens, std::size_t at, FynFieldSet& fields) const;
+  bool standsBeforeComparison(const Tokens& tokens, std::size_t at) const;
+
+  FynLanguageSystem& languageSystem_;
+  const FynSchema_Db& schema_;
+  std::vector<Operator> operators_;
+  std::vector<std::string> marks_;  // the delimiters of all operators
+  std::string joiners_;             // a single one of them between two words joins these
+  std::vector<FieldName> fieldNames_;
+  std::size_t longestFieldName_ = 0;
+  std::uint32_t fieldChanges_ = 0;  // as of these names
+};

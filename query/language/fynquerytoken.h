@@ -1,0 +1,109 @@
+// FynQueryToken: what a query consists of once it has been read: words, numbers, operators and groups.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "query/evaluation/fynfieldset.h"
+#include "storage/fyndynarray.h"
+
+// What a token is. Those marked with * are resolved while the query is read.
+enum FynQueryCode : std::int32_t {
+  fynWord = 2,
+  fynNumber = 3,
+  fynStopWord = 4,
+  fynSeparator = 5,  // *
+  fynAnd = 6,
+  fynOr = 7,
+  fynStemOr = 8,
+  // With a distance in `number`.
+  fynAdjacent = 10,
+  fynWithin = 11,  // *
+  fynNear = 12,
+  fynNearBy = 13,  // *
+  fynSame = 14,
+  fynSameBy = 15,  // *
+  fynFuzzy = 17,
+  fynNot = 18,
+  fynNotSame = 20,
+  fynEveryDocument = 21,
+  fynBegin = 22,  // *
+  fynEnd = 23,
+  fynOneCharacter = 24,    // *
+  fynMaybeCharacter = 25,  // *
+  fynPattern = 26,         // as a mark alone: any number of characters
+  fynFeedback = 27,
+  fynStem = 28,           // *
+  fynStemOff = 29,        // *
+  fynSynonyms = 30,       // *
+  fynLikeDocument = 31,   // the document in `number`
+  fynEarlierSearch = 32,  // *
+  fynInFields = 33,       // restricts what stands before to `fields`
+  fynLessEqual = 34,
+  fynGreaterEqual = 35,
+  fynNotEqual = 36,
+  fynLess = 37,
+  fynGreater = 38,
+  fynEqual = 39,
+  fynSavedHits = 42,  // in `hits`
+  fynFieldName = 43,  // beside a comparison, with its `fields`
+  // The beginning of a group: this, the operator between its members and how their words are stemmed.
+  fynGroup = 0x100,
+  fynGroupOr = 1,
+  fynGroupStemOr = 2,
+  fynGroupAnd = 3,
+  fynGroupAdjacent = 4,
+  fynGroupStemmed = 8,
+  fynGroupUnstemmed = 16,
+  fynGroupToggles = 32,  // the word that begins the group also ends it
+};
+
+// How the builder of the tree treats a token.
+enum FynQueryClass : std::int32_t {
+  fynOperand = 0,
+  fynInfix = 3333,
+  fynModifier = 4444,
+  fynComparison = 5555,
+  fynSpecial = 6666,
+  fynNegation = 8888,
+};
+
+// A word with gaps: what a gap may span, and the text behind it. The text of the token holds all texts; those
+// before the first gap make up `prefix` bytes of it.
+struct FynPatternSegment {
+  static constexpr std::int32_t unbounded = 999;
+
+  std::int32_t prefix, minimum, maximum;
+  std::string text;
+};
+
+struct FynQueryToken {
+  std::string text;  // in canonical form; a number as it was written
+  std::int32_t code = fynWord;
+  std::int32_t kind = fynWord;  // word, number or separator, whatever it came to mean
+  std::int32_t precedence = 0;
+  std::int32_t operatorClass = fynOperand;
+  std::int32_t number = 0;
+  std::int32_t modifier = 0;  // fynStem or fynStemOff where the query asks for it
+  std::vector<FynPatternSegment> segments;
+  FynFieldSet fields;
+  FynDynArrayPointer hits;
+
+  bool isComparison() const { return code >= fynLessEqual && code <= fynEqual; }
+  bool isGroup() const { return code >= fynGroup; }
+  // Back to what it is without a meaning for the query.
+  void makePlain(bool isStopWord) {
+    code = isStopWord ? fynStopWord : kind;
+    precedence = 0;
+    operatorClass = fynOperand;
+  }
+};
+
+// As numbers stand in the index: with at least 10 digits.
+inline std::string FynNumberTerm(std::string_view digits) {
+  digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
+  return std::string(10 - std::min<std::size_t>(digits.size(), 10), '0').append(digits);
+}

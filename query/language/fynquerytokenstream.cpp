@@ -1,0 +1,249 @@
+#include "query/language/fynquerytokenstream.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/fynhost.h"
+
+namespace {
+
+constexpr int fuzzyThresholdLine = 138, thesaurusLine = 227;
+
+// A thesaurus can lead from word to word for ever: no text grows beyond this, and after so many words the
+// next ones are left out.
+constexpr std::size_t longestRegion = 1000;
+constexpr int mostReplacements = 200;
+// So can earlier searches that name others twice: together they bring in no more than this.
+constexpr std::size_t mostReferredText = 1 << 20;
+
+bool isGap(std::int32_t code) {
+  return code == fynOneCharacter || code == fynMaybeCharacter || code == fynPattern;
+}
+
+bool isMark(const FynQueryToken& token) {
+  return token.kind == fynSeparator && (isGap(token.code) || token.code == fynFuzzy);
+}
+
+// A word with the marks that touch it. It begins at `at`, which moves to the first token behind it.
+FynQueryToken readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at) {
+  FynQueryToken pattern;
+  pattern.code = fynPattern;
+  std::int32_t prefix = 0, minimum = 0, maximum = 0;
+  const auto addSegment = [&](const std::string& text) {
+    pattern.segments.push_back({prefix, minimum, std::min(maximum, FynPatternSegment::unbounded), text});
+    pattern.text += text;
+    prefix = minimum = maximum = 0;
+  };
+  if (!isMark(tokens[at])) {
+    pattern.text = std::move(tokens[at++].text);
+    prefix = static_cast<std::int32_t>(pattern.text.size());
+  }
+  for (; at < tokens.size(); ++at) {
+    FynQueryToken& token = tokens[at];
+    if (isMark(token)) {
+      if (token.code == fynOneCharacter) ++minimum;
+      if (token.code == fynOneCharacter || token.code == fynMaybeCharacter) ++maximum;
+      if (token.code == fynPattern) maximum += FynPatternSegment::unbounded;
+      maximum = std::min(maximum, FynPatternSegment::unbounded);
+    } else if (token.kind == fynSeparator || maximum == 0) {
+      break;
+    } else {
+      addSegment(token.text);
+    }
+  }
+  if (prefix > 0 || maximum > 0) addSegment({});
+  return pattern;
+}
+
+// The same for a word with a fuzzy mark: the part before the mark must be there as it is.
+FynQueryToken readFuzzy(std::vector<FynQueryToken>& tokens, std::size_t& at) {
+  FynQueryToken word;
+  word.code = fynFuzzy;
+  std::int32_t prefix = 0;
+  for (; at < tokens.size() && (isMark(tokens[at]) || tokens[at].kind != fynSeparator); ++at) {
+    if (isMark(tokens[at])) {
+      if (word.segments.empty()) {
+        prefix = static_cast<std::int32_t>(word.text.size());
+        word.segments.push_back({prefix, 0, FynSystemNumber(fuzzyThresholdLine, 0), {}});
+      }
+    } else {
+      word.text += tokens[at].text;
+    }
+  }
+  return word;
+}
+
+}  // namespace
+
+FynQueryTokenStream::FynQueryTokenStream(FynQueryParser& parser, FynQueryReferences& references,
+                                         FynQueryParser::Mode mode)
+    : parser_(parser), references_(references), mode_(mode), usesThesaurus_(FynSystemYes(thesaurusLine)) {}
+
+VykMsg* FynQueryTokenStream::read(std::string_view query) {
+  tokens_.clear();
+  next_ = 0;
+  replacements_ = 0;
+  referredText_ = 0;
+  return read(query, tokens_);
+}
+
+VykMsg* FynQueryTokenStream::read(std::string_view query, Tokens& result) {
+  Tokens parsed, tokens;
+  bool quoted = false;
+  if (VykMsg* message = parser_.parse(query, mode_, quoted, parsed)) return message;
+  if (VykMsg* message = putSynonyms(parsed, false, nullptr, tokens)) return message;
+  foldPatterns(tokens);
+  return resolve(tokens, result);
+}
+
+VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::size_t* region,
+                                         Tokens& result) {
+  bool quoted = false;
+  for (std::size_t i = 0; i < tokens.size(); ++i) {
+    FynQueryToken& token = tokens[i];
+    if (token.code == fynSynonyms) continue;  // asked for by no word
+    if (token.isGroup() && (token.code & fynGroupToggles)) quoted = true;
+    if (token.code == fynEnd) quoted = false;
+
+    const std::int32_t next = i + 1 < tokens.size() ? tokens[i + 1].code : 0;
+    const bool isAsked = next == fynSynonyms;
+    const bool isAutomatic = usesThesaurus_ && !areSynonyms && next != fynStemOff;
+    std::string query;
+    if (token.kind == fynSeparator || !(isAsked || isAutomatic) || !references_.synonyms(token.text, query)) {
+      result.push_back(std::move(token));
+      continue;
+    }
+    std::size_t length = query.size() + (region ? *region : 0);
+    if (++replacements_ > mostReplacements || (region && length > longestRegion)) continue;
+    Tokens synonyms;
+    if (VykMsg* message = parser_.parse(query, mode_, quoted, synonyms)) return message;
+    if (VykMsg* message = putSynonyms(synonyms, isAutomatic, &length, result)) return message;
+    if (region) *region = length;
+  }
+  return nullptr;
+}
+
+void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
+  Tokens folded;
+  for (std::size_t i = 0; i < tokens.size();) {
+    const FynQueryToken& token = tokens[i];
+    const FynQueryToken* next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
+    const bool isWord = token.kind != fynSeparator;
+    const bool touches = next && (isMark(*next) || next->kind != fynSeparator);
+    if (isWord ? touches && isMark(*next) && next->code == fynFuzzy
+               : token.code == fynFuzzy && touches && !isMark(*next)) {
+      folded.push_back(readFuzzy(tokens, i));
+    } else if (isWord ? touches && isMark(*next) : isMark(token) && isGap(token.code) && touches) {
+      folded.push_back(readPattern(tokens, i));
+    } else if (!isMark(token)) {
+      folded.push_back(std::move(tokens[i++]));
+    } else {
+      // A mark that stands alone. Only the one for any number of characters means something.
+      if (token.code == fynPattern && mode_ == FynQueryParser::searching) {
+        folded.emplace_back().code = fynEveryDocument;
+        ++i;
+      } else if (token.code == fynPattern || token.code == fynOneCharacter) {
+        folded.push_back(readPattern(tokens, i));
+      } else {
+        ++i;
+      }
+    }
+  }
+  tokens = std::move(folded);
+}
+
+VykMsg* FynQueryTokenStream::addWords(const FynQueryToken& token, std::int32_t modifier,
+                                      Tokens& result) const {
+  Tokens words;
+  VykMsg* message = parser_.scanWords(token.text, mode_, words);
+  for (FynQueryToken& word : words) {
+    if (word.kind == fynWord) word.modifier = modifier;
+    result.push_back(std::move(word));
+  }
+  return message;
+}
+
+VykMsg* FynQueryTokenStream::resolve(Tokens& tokens, Tokens& result) {
+  std::erase_if(tokens, [](const FynQueryToken& token) { return token.code == fynSeparator; });
+  for (std::size_t i = 0; i < tokens.size(); ++i) {
+    FynQueryToken& token = tokens[i];
+    if (token.code == fynStem || token.code == fynStemOff) continue;  // asked for by no word
+    FynQueryToken* next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
+    if (next && (next->code == fynStem || next->code == fynStemOff) && token.kind != fynSeparator) {
+      if (VykMsg* message = addWords(token, next->code, result)) return message;
+      ++i;
+      continue;
+    }
+    bool isComplete = true;
+    switch (token.code) {
+      case fynBegin:
+        token.code = parser_.groupCode();
+        break;
+      case fynAdjacent:
+      case fynNear:
+        token.number = 1;
+        break;
+      case fynInFields:
+        isComplete = next && next->code == fynFieldName;
+        if (isComplete) {
+          token.fields = next->fields;
+          ++i;
+        }
+        break;
+      case fynWithin:
+      case fynNearBy:
+      case fynSameBy:
+      case fynLikeDocument:
+      case fynEarlierSearch:
+        isComplete = next && next->code == fynNumber;
+        if (isComplete) {
+          token.number = next->number;
+          ++i;
+        }
+        break;
+      default:
+        break;
+    }
+    if (!isComplete) {  // then it is no operator
+      if (VykMsg* message = addWords(token, 0, result)) return message;
+      continue;
+    }
+    if (token.code == fynEarlierSearch) {
+      if (VykMsg* message = addEarlierSearch(std::move(token), result)) return message;
+      continue;
+    }
+    if (token.code == fynWithin) token.code = fynAdjacent;
+    if (token.code == fynNearBy) token.code = fynNear;
+    if (token.code == fynSameBy) token.code = fynSame;
+    if (token.code == fynLikeDocument) token.operatorClass = fynOperand;
+    if (token.operatorClass == fynOperand) token.precedence = 0;
+    result.push_back(std::move(token));
+  }
+  return nullptr;
+}
+
+VykMsg* FynQueryTokenStream::addEarlierSearch(FynQueryToken token, Tokens& result) {
+  const std::int32_t number = token.number;
+  FynQueryReferences::Search search;
+  // A search that names itself finds nothing more.
+  if (std::ranges::find(open_, number) != open_.end()) return nullptr;
+  if (!references_.earlierSearch(number, search)) return nullptr;
+  token.operatorClass = fynOperand;
+  token.precedence = 0;
+  if (search.hits && mode_ == FynQueryParser::searching) {
+    token.code = fynSavedHits;
+    token.hits = search.hits;
+    result.push_back(std::move(token));
+    return nullptr;
+  }
+  referredText_ += search.query.size();
+  if (referredText_ > mostReferredText) return nullptr;
+  token.code = parser_.groupCode();
+  result.push_back(token);
+  open_.push_back(number);
+  VykMsg* message = read(search.query, result);
+  open_.pop_back();
+  token.code = fynEnd;
+  result.push_back(std::move(token));
+  return message;
+}

@@ -1,0 +1,200 @@
+#include "query/language/fynquerytokenstream.h"
+
+#include <chrono>
+#include <gtest/gtest.h>
+#include <map>
+#include <string>
+
+#include "language/components/testing/shippedlanguage.h"
+#include "platform/testing/temporarydirectory.h"
+#include "schema/fynsystemschema.h"
+
+namespace {
+
+// A query as it was read: words as they are, "and", "adj/1" and so on for operators, groups as "or(" and ")".
+std::string show(const FynQueryToken& token) {
+  static const std::map<std::int32_t, std::string> names = {
+      {fynAnd, "and"},      {fynOr, "or"},           {fynAdjacent, "adj"},      {fynNear, "near"},
+      {fynSame, "same"},    {fynNot, "not"},         {fynNotSame, "notsame"},   {fynEveryDocument, "every"},
+      {fynEnd, ")"},        {fynFeedback, "!"},      {fynLikeDocument, "like"}, {fynInFields, "in"},
+      {fynLessEqual, "<="}, {fynGreaterEqual, ">="}, {fynNotEqual, "!="},       {fynLess, "<"},
+      {fynGreater, ">"},    {fynEqual, "="},         {fynSavedHits, "hits"},    {fynFieldName, "field"}};
+  std::string text;
+  if (token.isGroup()) {
+    const char* operators[] = {"", "or", "stemor", "and", "adj"};
+    text = operators[token.code & 7];
+    if (token.code & fynGroupStemmed) text += "+";
+    if (token.code & fynGroupUnstemmed) text += "%";
+    return text + "(";
+  }
+  const auto name = names.find(token.code);
+  text = name == names.end() ? token.text : name->second;
+  if (token.code == fynStopWord) text = "[" + text + "]";
+  if (token.code == fynAdjacent || token.code == fynNear || token.code == fynSame ||
+      token.code == fynLikeDocument) {
+    text += "/" + std::to_string(token.number);
+  }
+  if (token.code == fynWord && token.modifier) text += token.modifier == fynStem ? "+" : "%";
+  for (const auto& [prefix, minimum, maximum, behind] : token.segments) {
+    text += "<" + std::to_string(prefix) + "," + std::to_string(minimum) + "-" + std::to_string(maximum) +
+            "," + behind + ">";
+  }
+  for (std::size_t i = 0; i < token.fields.size(); ++i) {
+    if (token.fields[i]) text += ":" + std::to_string(i);
+  }
+  return text;
+}
+
+class References final : public FynQueryReferences {
+ public:
+  bool earlierSearch(std::int32_t number, Search& search) override {
+    if (number < 1 || static_cast<std::size_t>(number) > searches.size()) return false;
+    search = searches[static_cast<std::size_t>(number - 1)];
+    return true;
+  }
+  bool synonyms(std::string_view word, std::string& query) override {
+    const auto found = thesaurus.find(std::string(word));
+    if (found != thesaurus.end()) query = found->second;
+    return found != thesaurus.end();
+  }
+
+  std::vector<Search> searches;
+  std::map<std::string, std::string> thesaurus;
+};
+
+class QueryTokens : public testing::Test {
+ protected:
+  QueryTokens() {
+    FynHost::install(&host_);
+    EXPECT_EQ(system_->load(), nullptr);
+    directory_.write("db.def",
+                     "title (S)\nauthor (S)\ndate (N)\npeople (S)\nFieldList = who author, people\n");
+    schema_ = VykPointer(
+        new FynSchema_Db(VykSearchPath(VykString(directory_.path())), "db.def", environment_.get(), &file_));
+    EXPECT_EQ(file_.start(fynWrite), qoTransSuccess);
+    EXPECT_EQ(schema_->load({}, FynSchema_Db::creation), nullptr);
+    EXPECT_EQ(schema_->checkDbFields(*english_), nullptr);
+    parser_ = std::make_unique<FynQueryParser>(*english_, *schema_);
+  }
+  ~QueryTokens() override { FynHost::install(nullptr); }
+
+  std::string read(const std::string& query, FynQueryParser::Mode mode = FynQueryParser::searching) {
+    FynQueryTokenStream stream(*parser_, references_, mode);
+    EXPECT_EQ(stream.read(query), nullptr);
+    std::string text;
+    while (const FynQueryToken* token = stream.next()) text += (text.empty() ? "" : " ") + show(*token);
+    return text;
+  }
+
+  struct Case {
+    std::string query, tokens;
+  };
+  void expect(std::initializer_list<Case> cases) {
+    for (const auto& [query, tokens] : cases) EXPECT_EQ(read(query), tokens) << query;
+  }
+
+  FynSchemaHost host_;
+  TemporaryDirectory directory_;
+  FynPageManager file_{VykString(directory_.path("db")), {{64, 256, 1024, 4096}}, 64};
+  VykPointer<FynSystemSchema> system_{new FynSystemSchema(FYN_RESOURCES, "defaults.fyn")};
+  VykPointer<FynEnvironmentSchema> environment_{new FynEnvironmentSchema(system_.get())};
+  VykPointer<FynLanguageSystem> english_ = makeShippedLanguage("english");
+  VykPointer<FynSchema_Db> schema_;
+  std::unique_ptr<FynQueryParser> parser_;
+  References references_;
+};
+
+TEST_F(QueryTokens, Operators) {
+  expect({{"white whale", "WHITE WHALE"},
+          {"whale AND ship or sea", "WHALE and SHIP or SEA"},
+          {"whale not ship notsame sea", "WHALE not SHIP notsame SEA"},
+          {"whale w/5 ship near/3 sea near land", "WHALE adj/5 SHIP near/3 SEA near/1 LAND"},
+          {"whale same ship same/2 sea adj land", "WHALE same/0 SHIP same/2 SEA adj/1 LAND"},
+          {"(whale ship) or {sea land}", "and%( WHALE SHIP ) or or( SEA LAND )"},
+          {"e-mail U.S. rock'n'roll", "E adj/1 MAIL U adj/1 [S] ROCK adj/1 N adj/1 ROLL"},
+          {"\"white whale and ship\"", "adj%( WHITE WHALE [AND] SHIP )"},
+          {"D_12 whale!", "like/12 WHALE !"},
+          {"12 0012", "12 0012"}});
+}
+
+TEST_F(QueryTokens, FieldsAndComparisons) {
+  expect({{"whale @title", "WHALE in:1"},
+          {"whale ship :: author,people", "WHALE SHIP in:2:4"},
+          {"whale @au", "WHALE in:2"},
+          {"whale @who", "WHALE in:2:4"},
+          {"whale @all", "WHALE in:1:2:3:4"},
+          {"whale @a", "WHALE in:2"},
+          {"title author", "TITLE AUTHOR"},
+          {"bob@site.com", "BOB SITE adj/1 COM"},
+          {"1990 <= date <= 1995", "1990 <= field:3 <= 1995"},
+          {"date != 5", "field:3 != 5"},
+          {"2 < 3", "2 < 3"}});
+  ASSERT_EQ(schema_->withdraw(2, FynSchema_Db::searchRight), nullptr);
+  expect({{"whale @all", "WHALE in:1:3:4"}, {"whale @author", "WHALE in"}, {"whale @who", "WHALE in:4"}});
+}
+
+TEST_F(QueryTokens, WordsThatStandForMany) {
+  expect({{"wh*", "WH<2,0-999,>"},
+          {"*ale", "ALE<0,0-999,ALE>"},
+          {"w^a?e", "WAE<1,1-1,A><0,0-1,E>"},
+          {"w^^*e", "WE<1,2-999,E>"},
+          {"*", "every"},
+          {"whale * ship", "WHALE every SHIP"},
+          {"~whale whale~ wh~ale", "WHALE<0,0-60,> WHALE<5,0-60,> WHALE<2,0-60,>"},
+          {"running+ running% the%", "RUNNING+ RUNNING% [THE]"},
+          {"and% (whale)%", "[AND] and%( WHALE )"}});
+  EXPECT_EQ(read("*", FynQueryParser::highlighting), "<0,0-999,>");
+  EXPECT_EQ(read("the whale", FynQueryParser::highlightingAllWords), "THE WHALE");
+}
+
+// What people type and paste keeps its words.
+TEST_F(QueryTokens, KeepPlainSentences) {
+  expect({{"what is love?", "[WHAT] [IS] LOVE<4,0-1,>"},
+          {"What is love ?", "[WHAT] [IS] LOVE"},
+          {"life in a village (1850)", "LIFE [IN] [A] VILLAGE and%( 1850 )"},
+          {"Mr. Smith's date: 5/6 -- 100%!", "MR SMITH adj/1 [S] DATE 5 6 100 !"},
+          {"C++ & C#, 50% off", "C+ C 50 [OFF]"},
+          {"near the house; within reach", "near/1 [THE] HOUSE [WITHIN] REACH"},
+          {") ] near/ w/", ") NEAR W"}});
+}
+
+TEST_F(QueryTokens, EarlierSearches) {
+  references_.searches = {{"whale ship", {}},
+                          {"Q_1 or sea", {}},
+                          {"Q_3 Q_4", {}},
+                          {"Q_3", {}},
+                          {"lost", qoDynArrayCreate(7, 1, 10)}};
+  expect({{"Q_2 land", "and%( and%( WHALE SHIP ) or SEA ) LAND"},
+          {"Q_3", "and%( and%( ) )"},
+          {"Q_5", "hits"},
+          {"Q_9 Q whale", "Q WHALE"}});
+  EXPECT_EQ(read("Q_5", FynQueryParser::highlighting), "and%( LOST )");
+}
+
+TEST_F(QueryTokens, EarlierSearchesDoNotGrowForEver) {
+  references_.searches = {{"whale", {}}};
+  for (int i = 1; i < 60; ++i) {
+    const std::string twice = "Q_" + std::to_string(i) + " ";
+    references_.searches.push_back({twice + twice, {}});
+  }
+  EXPECT_LT(read("Q_60").size(), 10'000'000U);
+}
+
+TEST_F(QueryTokens, Synonyms) {
+  references_.thesaurus = {{"SHIP", "(ship or boat)"}, {"LOOP", "loop# loop#"}, {"BOAT", "boat or barge"}};
+  expect({{"ship", "SHIP"}, {"ship# sea#", "and%( SHIP or BOAT ) SEA"}, {"# ship", "SHIP"}});
+  EXPECT_LT(read("loop# whale").size(), 2000U);
+}
+
+// Whatever comes, the time grows with its length.
+TEST_F(QueryTokens, ReadLongQueries) {
+  for (const char* piece : {"whale ", "a,", "a/", "( ", "\"", "* ", "date < ", "w", "~", "Q_1 ", "@a "}) {
+    std::string query;
+    while (query.size() < 100'000) query += piece;
+    const auto start = std::chrono::steady_clock::now();
+    read(query);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << piece;
+  }
+}
+
+}  // namespace
