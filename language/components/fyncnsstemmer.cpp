@@ -75,7 +75,12 @@ FynLocale FynStemCircleNoetics::locale() const {
 VykMsg* FynStemCircleNoetics::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
   const VykString language = parameter(definition).string();
   if (language.empty()) return VykError(LSS_CNS_MORPHER_NOLANGUAGE, definition.key().string());
-  return morphology_.load(path, language);
+  const VykString name = definition.value().at(3).string();
+  VykString fileName;
+  if (!name.empty()) {
+    if (VykMsg* message = findDataFile(path, name, fileName)) return message;
+  }
+  return morphology_.load(path, language, fileName);
 }
 
 VykMsg* FynStemCircleNoetics::setLanguageSystem(FynLanguageSystem& system) {

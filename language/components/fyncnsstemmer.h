@@ -31,6 +31,7 @@ class FynStemCircleNoetics : public FynStemmerProtocol {
  public:
   FynStemCircleNoetics();
   FynLocale locale() const override;
+  // The definition names the language and may name its file.
   VykMsg* createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) override;
   VykMsg* setLanguageSystem(FynLanguageSystem& system) override;
   std::size_t minimumLength() const override { return 3; }

@@ -6,6 +6,7 @@
 #include "language/components/fyncollatorweighted8bit.h"
 #include "language/components/fyngermanstemmer.h"
 #include "language/components/fynitalianstemmer.h"
+#include "language/components/fynoldlanguagesystem.h"
 #include "language/components/fynstemporter.h"
 #include "language/components/fynstopwordstd8bit.h"
 #include "language/framework/fyncomponentmanager.h"
@@ -13,6 +14,7 @@
 void FynRegisterComponents() {
   static const bool once = [] {
     FynComponentManager& manager = FynGetComponentManager();
+    manager.add(FynDescribe<FynLanguageSystem_Old>());
     manager.add(FynDescribe<FynStemPorter>());
     manager.add(FynDescribe<FynGermanStemmer>());
     manager.add(FynDescribe<FynStemItalian>());

@@ -43,19 +43,24 @@ void FynStemPorterEnglish::Rules::add(const Rule& rule) {
   rules.push_back(rule);
 }
 
-FynStemPorterEnglish::FynStemPorterEnglish()
-    : endings_{"SSES", "IES", "SS", "EED", "ED", "ING", "AT", "BL", "IZ", "E", "I", "Y"} {
+FynStemPorterEnglish::FynStemPorterEnglish(Variant variant)
+    : variant_(variant), endings_{"SSES", "IES", "SS", "EED", "ED", "ING", "AT", "BL", "IZ", "E", "I", "Y"} {
   const auto fill = [](Step& step, std::initializer_list<Rule> rules) {
     for (const Rule& rule : rules) {
       const std::string& ending = rule.ending.text;
       step[static_cast<std::size_t>(ending[ending.size() - 2] - 'A')].add(rule);
     }
   };
-  fill(second_, {{"ATIONAL", 7, "ATE"}, {"TIONAL", 6, "TION"}, {"ENCI", 1, "E"},    {"ANCI", 1, "E"},
-                 {"IZER", 1, ""},       {"ABLI", 1, "E"},      {"ALLI", 2, ""},     {"ENTLI", 2, ""},
-                 {"ELI", 2, ""},        {"OUSLI", 2, ""},      {"IZATION", 5, "E"}, {"ATION", 3, "E"},
-                 {"ATOR", 2, "E"},      {"ALISM", 3, ""},      {"IVENESS", 4, ""},  {"FULNESS", 4, ""},
-                 {"OUSNESS", 4, ""},    {"ALITI", 3, ""},      {"IVITI", 3, "E"},   {"BILITI", 6, "BLE"}});
+  fill(second_, {{"ATIONAL", 7, "ATE"}, {"TIONAL", 6, "TION"},
+                 {"ENCI", 1, "E"},      {"ANCI", 1, "E"},
+                 {"IZER", 1, ""},       {"ABLI", 1, "E"},
+                 {"ALLI", 2, ""},       {"ENTLI", 2, ""},
+                 {"ELI", 2, ""},        {"OUSLI", 2, ""},
+                 {"IZATION", 5, "E"},   {"ATION", 3, "E"},
+                 {"ATOR", 2, "E"},      {"ALISM", 3, ""},
+                 {"IVENESS", 4, ""},    {"FULNESS", 4, ""},
+                 {"OUSNESS", 4, ""},    {"ALITI", 3, ""},
+                 {"IVITI", 3, "E"},     {"BILITI", 6, variant == Variant::old ? "BILE" : "BLE"}});
   fill(third_, {{"ICATE", 3, ""},
                 {"ATIVE", 5, ""},
                 {"ALIZE", 3, ""},
@@ -97,7 +102,7 @@ VykMsg* FynStemPorterEnglish::eachText(Change&& change) {
 }
 
 VykMsg* FynStemPorterEnglish::canonizeSuffixes(FynLanguageSystem& system) {
-  FynStemPorterEnglish canonical;
+  FynStemPorterEnglish canonical(variant_);
   VykMsg* message = canonical.eachText([&](std::string& text) {
     VykString changed{std::string_view(text)};
     VykMsg* cause = system.canonize(changed);
@@ -204,16 +209,22 @@ void FynStemPorterEnglish::dropPast() {
   }
   const Beginning whole = without(0);
   const char letter = last();
-  if (letter == last(2) && (whole.kinds & 3) == consonant) {
+  const bool isOld = variant_ == Variant::old;
+  // Of the last three letters: the old variant does not look at the one in the middle.
+  constexpr unsigned closed = consonant << 4 | vowel << 2 | consonant;
+  const unsigned asked = isOld ? 0b11'00'11 : 0b11'11'11;
+  if (letter == last(2) && (isOld || (whole.kinds & 3) == consonant)) {
     if (letter != 'L' && letter != 'S' && letter != 'Z') drop(1);
-  } else if (whole.measure == 1 && (whole.kinds & 0b11'11'11) == (consonant << 4 | vowel << 2 | consonant) &&
-             letter != 'W' && letter != 'X' && letter != 'Y') {
+  } else if (whole.measure == 1 && (whole.kinds & asked) == (closed & asked) && letter != 'W' &&
+             letter != 'X' && letter != 'Y') {
     add(endings_[E].text);
   }
 }
 
 VykMsg* FynStemPorterEnglish::stem(FynTextBuffer& text) {
-  if (text.length() == 0) return nullptr;
+  constexpr std::int32_t longestOld = 255;
+  const bool stays = text.length() == 0 || (variant_ == Variant::old && text.length() > longestOld);
+  if (stays) return nullptr;
   take(text);
   dropPlural();
   dropPast();
@@ -233,9 +244,10 @@ VykMsg* FynStemPorterEnglish::stem(FynTextBuffer& text) {
   return size_ > 1 ? text.assignRange(buffer, tailSize, tailSize + size_) : nullptr;
 }
 
-FynStemPorter::FynStemPorter()
+FynStemPorter::FynStemPorter(FynStemPorterEnglish::Variant variant)
     : FynStemmerProtocol(OLI_SUBPROTO_LSS_English, LSS_Std8Bit_EnglishStem_NAME,
-                         LSS_Std8Bit_EnglishStem_INFO) {}
+                         LSS_Std8Bit_EnglishStem_INFO),
+      engine_(variant) {}
 
 FynLocale FynStemPorter::locale() const {
   return {VykResultString(LSS_LocaleLanguage_English, true), VykResultString(LSS_LocaleTerritory_USA, true),

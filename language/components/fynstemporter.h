@@ -16,7 +16,10 @@
 // language system once and are then spelled as the words are.
 class FynStemPorterEnglish {
  public:
-  FynStemPorterEnglish();
+  // Databases of earlier versions hold the stems of another variant, in which more words lose a doubled
+  // letter or get an E.
+  enum class Variant { current, old };
+  explicit FynStemPorterEnglish(Variant variant = Variant::current);
 
   // On a failure the endings stay as they were.
   VykMsg* canonizeSuffixes(FynLanguageSystem& system);
@@ -76,6 +79,7 @@ class FynStemPorterEnglish {
   void dropPlural();
   void dropPast();
 
+  Variant variant_;
   std::vector<Ending> endings_;
   Step second_, third_, fourth_;
 
@@ -86,7 +90,7 @@ class FynStemPorterEnglish {
 
 class FynStemPorter : public FynStemmerProtocol {
  public:
-  FynStemPorter();
+  explicit FynStemPorter(FynStemPorterEnglish::Variant variant = FynStemPorterEnglish::Variant::current);
   FynLocale locale() const override;
   VykMsg* setLanguageSystem(FynLanguageSystem& system) override { return engine_.canonizeSuffixes(system); }
   std::size_t minimumLength() const override { return 3; }

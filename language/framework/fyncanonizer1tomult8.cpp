@@ -29,6 +29,11 @@ VykMsg* FynCanonizerOneByteToMany::load(const VykString& fileName) {
   return message;
 }
 
+void FynCanonizerOneByteToMany::set(unsigned char byte, std::string_view becomes) {
+  std::copy_n(becomes.begin(), std::min<std::size_t>(becomes.size(), most), entries_[byte].begin());
+  countLengths();
+}
+
 VykMsg* FynCanonizerOneByteToMany::expand(FynTextBuffer& text) const {
   const std::int32_t start = text.position(), length = text.length();
   const auto at = [&](std::int32_t i) { return static_cast<unsigned char>(text.data()[i]); };
@@ -73,8 +78,9 @@ VykMsg* FynCanonizerOneByteToMany::restoreFrom(FynPackedBuffer& in) {
   return nullptr;
 }
 
-FynCanonizer1ToMult8::FynCanonizer1ToMult8()
-    : FynCanonizer(OLI_SUBPROTO_LSS_OneToMult_8, LSS_1ToMult8_Canonizer_NAME, LSS_1ToMult8_Canonizer_INFO) {}
+FynCanonizer1ToMult8::FynCanonizer1ToMult8(const FynCanonizerOneByteToMany& expander)
+    : FynCanonizer(OLI_SUBPROTO_LSS_OneToMult_8, LSS_1ToMult8_Canonizer_NAME, LSS_1ToMult8_Canonizer_INFO),
+      expander_(expander) {}
 
 FynLocale FynCanonizer1ToMult8::locale() const {
   return {{}, {}, VykResultString(LSS_ISO_8859_1, true)};

@@ -16,6 +16,7 @@ class FynCanonizerOneByteToMany {
 
   FynCanonizerOneByteToMany();
   VykMsg* load(const VykString& fileName);
+  void set(unsigned char byte, std::string_view becomes);
   // From the position, which stays. Without memory the text does too.
   VykMsg* expand(FynTextBuffer& text) const;
   void storeOn(FynPackedBuffer& out) const;
@@ -30,7 +31,7 @@ class FynCanonizerOneByteToMany {
 
 class FynCanonizer1ToMult8 final : public FynCanonizer {
  public:
-  FynCanonizer1ToMult8();
+  explicit FynCanonizer1ToMult8(const FynCanonizerOneByteToMany& expander = {});
   FynLocale locale() const override;
   VykMsg* createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) override;
   bool changesSize() const override { return true; }

@@ -13,9 +13,9 @@ VykMsg* FynCharMapLoader::load(const VykString& fileName) {
   return FynReadRules(fileName, 2, 2, [this](auto values) { map_[values[0]] = values[1]; });
 }
 
-FynCanonizer_Std8Bit::FynCanonizer_Std8Bit()
+FynCanonizer_Std8Bit::FynCanonizer_Std8Bit(const FynCharMapLoader::Map& map)
     : FynCanonizer(OLI_SUBPROTO_LSS_Standard8Bit, LSS_Std8Bit_Canonizer_NAME, LSS_Std8Bit_Canonizer_INFO),
-      map_(FynCharMapLoader().map()) {}
+      map_(map) {}
 
 FynLocale FynCanonizer_Std8Bit::locale() const {
   return {{}, {}, VykResultString(LSS_ISO_8859_1, true)};

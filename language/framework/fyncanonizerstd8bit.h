@@ -23,7 +23,7 @@ class FynCharMapLoader {
 
 class FynCanonizer_Std8Bit final : public FynCanonizer {
  public:
-  FynCanonizer_Std8Bit();
+  explicit FynCanonizer_Std8Bit(const FynCharMapLoader::Map& map = FynCharMapLoader().map());
   FynLocale locale() const override;
   VykMsg* createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) override;
   bool changesSize() const override { return false; }

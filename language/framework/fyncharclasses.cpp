@@ -64,7 +64,7 @@ VykMsg* FynCharClassMapper::loadMap(FynDefFile& file, const FynCharClassNames& n
     VykString field;
     text.nextToken(field, nullptr, 0, 0);
     const std::int32_t character = FynNumericLiteral(field);
-    if (character < 0) break;
+    if (character < 0 || field == names.at(FynCharClassNames::endRule)) break;
     if (text.nextToken(field, nullptr, 0, 0) == 0) {
       return VykError(LSS_MISSING_CLASSNAME, mapperClass, character, line);
     }

@@ -45,8 +45,8 @@ class FynCharClassMapper {
   using Map = std::array<std::uint8_t, 256>;
 
   FynCharClassMapper();
-  // Reads a character and the name of its class from each line, up to the end of the file or a negative
-  // character. The lines before a bad one hold.
+  // Reads a character and the name of its class from each line, up to the end of the file, "EndRule" or a
+  // negative character. The lines before a bad one hold.
   VykMsg* loadMap(FynDefFile& file, const FynCharClassNames& names);
   const Map& map() const { return map_; }
 

@@ -17,11 +17,6 @@ const FynSchemaElt& key(std::int32_t code) {
   return FynSchemaKey(code);
 }
 
-// A name that becomes a directory must be one, and no way out of the library.
-bool isDirectoryName(const VykString& name) {
-  return name.view().find_first_of("/\\") == std::string_view::npos && name != "." && name != "..";
-}
-
 // As the name is written, or else in lower case, as the library's own directories are.
 VykString subdirectory(const VykString& directory, const VykString& name) {
   const VykString exact = qoJoinPath(directory, name);
@@ -30,6 +25,10 @@ VykString subdirectory(const VykString& directory, const VykString& name) {
 }
 
 }  // namespace
+
+bool FynIsDirectoryName(const VykString& name) {
+  return name.view().find_first_of("/\\") == std::string_view::npos && name != "." && name != "..";
+}
 
 VykMsg* FynLanguageSystemCreator::create(FynSchema& schema,
                                          VykPointer<FynLanguageSystem>& languageSystem) const {
@@ -85,7 +84,7 @@ VykMsg* FynLanguageSystemCreator::readDefinition(const FynSchemaElt& settings, F
   directory = libraryDirectory_;
   for (const std::int32_t part : {SCHEMA_KEY_Charset, SCHEMA_KEY_Language, SCHEMA_KEY_Territory}) {
     const VykString name = settings.lookup(key(part)).string();
-    if (!isDirectoryName(name)) return VykError(VYK_NO_SUCH_FILE, name);
+    if (!FynIsDirectoryName(name)) return VykError(VYK_NO_SUCH_FILE, name);
     if (!name.empty()) directory = subdirectory(directory, name);
   }
   const VykString fileName = qoJoinPath(directory, VykResultString(FYN_LSS_DEFAULT_SCHEMA_FILENAME, true));

@@ -8,6 +8,9 @@
 
 #include "language/framework/fynlanguagesystem.h"
 
+// Whether a setting may name a directory: it must be one, and no way out of the library.
+bool FynIsDirectoryName(const VykString& name);
+
 class FynLanguageSystemCreator {
  public:
   FynLanguageSystemCreator(const VykString& libraryDirectory, const VykString& databaseDirectory)

@@ -9,8 +9,10 @@
 #include "schema/fynschema.h"
 
 FynLanguageSystemFrame::FynLanguageSystemFrame()
-    : FynLanguageSystem(OLI_SUBPROTO_LSS_StdFrameWork, LSS_Standard8Bit_NAME, LSS_Standard8Bit_INFO),
-      stems_(1024) {}
+    : FynLanguageSystemFrame(OLI_SUBPROTO_LSS_StdFrameWork, LSS_Standard8Bit_NAME, LSS_Standard8Bit_INFO) {}
+
+FynLanguageSystemFrame::FynLanguageSystemFrame(std::int32_t subProtocol, std::int32_t name, std::int32_t info)
+    : FynLanguageSystem(subProtocol, name, info), stems_(1024) {}
 
 VykMsg* FynLanguageSystemFrame::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
   const FynSchemaElt& settings = definition.value();

@@ -10,7 +10,7 @@
 
 #include "language/framework/fynlanguagesystem.h"
 
-class FynLanguageSystemFrame final : public FynLanguageSystem {
+class FynLanguageSystemFrame : public FynLanguageSystem {
  public:
   FynLanguageSystemFrame();
 
@@ -43,6 +43,21 @@ class FynLanguageSystemFrame final : public FynLanguageSystem {
   VykMsg* storeData(FynPackedBuffer& out) const override;
   VykMsg* restoreData(const VykSearchPath& path, FynPackedBuffer& in) override;
 
+  // For a system that puts its components together itself.
+  FynLanguageSystemFrame(std::int32_t subProtocol, std::int32_t name, std::int32_t info);
+
+  FynLocale locale_;
+  std::uint16_t minBytesPerChar_ = 0, maxBytesPerChar_ = 0;  // those of the first component
+  VykPointer<FynStringOps> stringOps_;
+  VykPointer<FynCanonizer> preCanonizer_, postCanonizer_;
+  VykPointer<FynWordScannerProtocol> wordScanner_;
+  VykPointer<FynStemmerProtocol> stemmer_;
+  VykPointer<FynDecompounder> decompounder_;
+  VykPointer<FynCognateGenerator> cognateGenerator_;
+  VykPointer<FynCollator> collator_;
+  VykPointer<FynStopWordList> stopWordList_;
+  VykPointer<FynParagraphScanner> paragraphScanner_;
+
  private:
   enum Need { required, optional };
 
@@ -64,17 +79,6 @@ class FynLanguageSystemFrame final : public FynLanguageSystem {
   VykMsg* splitCompounds(FynTokenList& tokens, unsigned flags);
   VykMsg* stem(FynToken& token);
 
-  FynLocale locale_;
-  std::uint16_t minBytesPerChar_ = 0, maxBytesPerChar_ = 0;  // those of the first component
-  VykPointer<FynStringOps> stringOps_;
-  VykPointer<FynCanonizer> preCanonizer_, postCanonizer_;
-  VykPointer<FynWordScannerProtocol> wordScanner_;
-  VykPointer<FynStemmerProtocol> stemmer_;
-  VykPointer<FynDecompounder> decompounder_;
-  VykPointer<FynCognateGenerator> cognateGenerator_;
-  VykPointer<FynCollator> collator_;
-  VykPointer<FynStopWordList> stopWordList_;
-  VykPointer<FynParagraphScanner> paragraphScanner_;
   FynTokenList parts_;  // of one compound word
   // Short words and their stems, at a place that the word decides: most words of a text have been there
   // before, and to compare one costs a fraction of stemming it.

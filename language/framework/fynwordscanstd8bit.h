@@ -11,6 +11,10 @@
 class FynWordScanStd8Bit final : public FynWordScannerProtocol {
  public:
   FynWordScanStd8Bit();
+  // 1 for each word character.
+  explicit FynWordScanStd8Bit(const std::array<std::uint8_t, 256>& isWordCharacter) : FynWordScanStd8Bit() {
+    isWordCharacter_ = isWordCharacter;
+  }
   VykMsg* createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) override;
   std::size_t nextWords(std::string_view text, std::size_t& position, std::span<Word> words) const override;
 
