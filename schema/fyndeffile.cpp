@@ -15,6 +15,18 @@ std::string_view stripLeft(std::string_view text) {
 
 }  // namespace
 
+std::string_view FynTakeWord(std::string_view& text, std::string_view separators) {
+  text.remove_prefix(std::min(text.find_first_not_of(separators), text.size()));
+  const std::string_view word = text.substr(0, text.find_first_of(separators));
+  text.remove_prefix(word.size());
+  return word;
+}
+
+std::string_view FynUnquote(std::string_view text, char quote) {
+  const bool quoted = text.size() >= 2 && text.front() == quote && text.back() == quote;
+  return quoted ? text.substr(1, text.size() - 2) : text;
+}
+
 VykMsg* FynTextLines::read(const VykString& fileName) {
   if (VykMsg* message = qoReadFile(fileName.c_str(), text_)) return message;
   position_ = 0;

@@ -10,6 +10,12 @@
 #include "platform/vykerror.h"
 #include "platform/vykstring.h"
 
+// The next word, without the separators before it; the text begins behind it afterwards. Empty when there is
+// none.
+std::string_view FynTakeWord(std::string_view& text, std::string_view separators = " \t\r\n");
+// Without the quotes that stand at both ends.
+std::string_view FynUnquote(std::string_view text, char quote = '"');
+
 // A text cut into physical lines: LF, CR or CR LF ends one. Zero bytes read as blanks.
 class FynTextLines {
  public:

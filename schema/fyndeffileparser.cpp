@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/fynhost.h"
+#include "schema/fyndeffile.h"
 #include "schema/fynschema.h"
 
 namespace {
@@ -17,19 +18,6 @@ constexpr std::string_view listSeparators = " \t\r\n,=:";
 std::string_view strip(std::string_view text, std::string_view set = blanks) {
   text.remove_prefix(std::min(text.find_first_not_of(set), text.size()));
   return text.substr(0, text.find_last_not_of(set) + 1);
-}
-
-// The next token; the text begins behind it afterwards. Empty when there is none.
-std::string_view takeToken(std::string_view& text, std::string_view separators) {
-  text.remove_prefix(std::min(text.find_first_not_of(separators), text.size()));
-  const std::string_view token = text.substr(0, text.find_first_of(separators));
-  text.remove_prefix(token.size());
-  return token;
-}
-
-std::string_view unquote(std::string_view text, char quote) {
-  const bool quoted = text.size() >= 2 && text.front() == quote && text.back() == quote;
-  return quoted ? text.substr(1, text.size() - 2) : text;
 }
 
 bool isLetter(char c) {
@@ -79,9 +67,9 @@ VykMsg* FynDefFileParser::fieldDefinition(std::string_view text, int line, bool&
   isField = isFieldDefinition(text);
   if (!isField) return looksLikeKeywordLine(text) ? nullptr : VykError(SCHEMA_FLD_DEF_INVALID, line, text);
 
-  const std::string_view definition = unquote(strip(text), '\'');
+  const std::string_view definition = FynUnquote(strip(text), '\'');
   const std::size_t open = definition.rfind('(');
-  const std::string_view name = unquote(strip(definition.substr(0, open)), '"');
+  const std::string_view name = FynUnquote(strip(definition.substr(0, open)), '"');
   const std::string_view attributes = definition.substr(open + 1, definition.size() - open - 2);
 
   static constexpr struct {
@@ -114,7 +102,7 @@ VykMsg* FynDefFileParser::fieldDefinition(std::string_view text, int line, bool&
 
 VykMsg* FynDefFileParser::keywordLine(std::string_view text, int line, bool& recognized, bool& warningOnly) {
   std::string_view rest = text;
-  const std::string_view keyword = takeToken(rest, listSeparators);
+  const std::string_view keyword = FynTakeWord(rest, listSeparators);
   const std::size_t equals = text.find('=');
   recognized = !keyword.empty() && equals != text.npos && equals > 0;
   warningOnly = false;
@@ -141,7 +129,7 @@ VykMsg* FynDefFileParser::keywordLine(std::string_view text, int line, bool& rec
 
   warningOnly = true;
   if (is(keyword, SCHEMA_KEY_VYK_EXTENSION) && FynSystemYes(11)) {
-    return simpleValue(VykString(takeToken(rest, listSeparators)), preference, value);
+    return simpleValue(VykString(FynTakeWord(rest, listSeparators)), preference, value);
   }
   return VykError(SCHEMA_DB_KEYWORD_UNKNOWN, keyword, value.text, line);
 }
@@ -179,8 +167,8 @@ VykMsg* FynDefFileParser::numberList(std::int32_t key, std::uint32_t flags, Valu
   if (VykMsg* message = checkRedefinition(result_, FynSchemaKey(key), name, value.line)) return message;
   Elt numbers = Elt::make(Elt::listKind);
   std::string_view rest = value.text;
-  for (std::string_view token = takeToken(rest, " \t\r\n,"); !token.empty();
-       token = takeToken(rest, " \t\r\n,")) {
+  for (std::string_view token = FynTakeWord(rest, " \t\r\n,"); !token.empty();
+       token = FynTakeWord(rest, " \t\r\n,")) {
     Elt number{VykString(token)};
     if (VykMsg* cause = number.become(Elt::numberKind)) {
       return VykError(cause, SCHEMA_DB_NOTNUM, token, name, value.line, value.text);
@@ -217,7 +205,7 @@ VykMsg* FynDefFileParser::languageSystemEntry(std::int32_t key, std::string_view
 VykMsg* FynDefFileParser::tokenizer(Value value) {
   std::vector<std::string_view> words;
   std::string_view rest = value.text;
-  for (std::string_view word = takeToken(rest, blanks); !word.empty(); word = takeToken(rest, blanks)) {
+  for (std::string_view word = FynTakeWord(rest, blanks); !word.empty(); word = FynTakeWord(rest, blanks)) {
     words.push_back(word);
   }
   const bool oldStyle = namesTokenizerClass(value.text);
@@ -246,12 +234,12 @@ VykMsg* FynDefFileParser::addNamedEntry(std::int32_t key, std::uint32_t flags, c
 VykMsg* FynDefFileParser::fieldList(std::uint32_t flags, Value value) {
   const VykString keyword = FynSchemaKeyName(SCHEMA_KEY_FieldList);
   std::string_view rest = value.text;
-  const std::string_view name = takeToken(rest, listSeparators);
+  const std::string_view name = FynTakeWord(rest, listSeparators);
   if (name.empty()) return VykError(SCHEMA_DB_ASSOCKEY, keyword, value.line, value.text);
   Elt names = Elt::make(Elt::listKind);
-  for (std::string_view item = takeToken(rest, listSeparators); !item.empty();
-       item = takeToken(rest, listSeparators)) {
-    if (VykMsg* message = names.append(VykString(unquote(item, '"')))) return message;
+  for (std::string_view item = FynTakeWord(rest, listSeparators); !item.empty();
+       item = FynTakeWord(rest, listSeparators)) {
+    if (VykMsg* message = names.append(VykString(FynUnquote(item, '"')))) return message;
   }
   if (names.isEmpty()) return VykError(SCHEMA_DB_ASSOC, keyword, value.line, value.text);
   return addNamedEntry(SCHEMA_KEY_FieldList, flags, Elt(VykString(name), names), value.line);
@@ -266,11 +254,11 @@ VykMsg* FynDefFileParser::thesaurus(std::uint32_t flags, Value value) {
   const VykString keyword = FynSchemaKeyName(SCHEMA_KEY_Thesaurus);
   if (value.text.empty()) return VykError(SCHEMA_DB_ASSOC, keyword, value.line, value.text);
   std::string_view rest = value.text;
-  const std::string_view name = unquote(takeToken(rest, blanks), '"'),
-                         file = unquote(takeToken(rest, blanks), '"');
+  const std::string_view name = FynUnquote(FynTakeWord(rest, blanks), '"'),
+                         file = FynUnquote(FynTakeWord(rest, blanks), '"');
   if (name.empty()) return VykError(SCHEMA_DB_ASSOCKEY, keyword, value.line, value.text);
   if (file.empty()) return VykError(SCHEMA_DB_ASSOCVALUE, keyword, value.line, value.text);
-  if (!takeToken(rest, blanks).empty())
+  if (!FynTakeWord(rest, blanks).empty())
     return VykError(SCHEMA_DB_ASSOCEXTRA, keyword, value.line, value.text);
   return addNamedEntry(SCHEMA_KEY_Thesaurus, flags, Elt(VykString(name), VykString(file)), value.line);
 }
@@ -279,7 +267,7 @@ VykMsg* FynDefFileParser::hitList(Value value) {
   const Elt& key = FynSchemaKey(SCHEMA_KEY_HitList);
   if (VykMsg* message = checkRedefinition(result_, key, key.string(), value.line)) return message;
   std::string_view rest = value.text;
-  const std::string_view kind = takeToken(rest, listSeparators);
+  const std::string_view kind = FynTakeWord(rest, listSeparators);
   if (kind.empty()) return VykError(SCHEMA_DB_HITLIST_KIND_MISSING, value.line, value.text);
 
   const std::int32_t kinds[] = {SCHEMA_KEY_Hierarchy, SCHEMA_KEY_Fields, SCHEMA_KEY_Container,
@@ -291,11 +279,11 @@ VykMsg* FynDefFileParser::hitList(Value value) {
   Elt list;
   if (VykMsg* message = list.append(code)) return message;
   if (code == 0 || code == 3) {
-    const std::string_view file = unquote(takeToken(rest, blanks), '"');
+    const std::string_view file = FynUnquote(FynTakeWord(rest, blanks), '"');
     if (file.empty()) return VykError(SCHEMA_DB_HITLIST_FILENAME, kind, value.line, value.text);
     if (VykMsg* message = list.append(VykString(file))) return message;
   }
-  if (!takeToken(rest, listSeparators).empty())
+  if (!FynTakeWord(rest, listSeparators).empty())
     return VykError(SCHEMA_DB_HITLIST_EXTRA, kind, value.line, value.text);
   return result_.set(key, list, Elt::preference | Elt::persistent);
 }
@@ -303,12 +291,12 @@ VykMsg* FynDefFileParser::hitList(Value value) {
 VykMsg* FynDefFileParser::partition(Value value) {
   const VykString keyword = FynSchemaKeyName(SCHEMA_KEY_Partition);
   std::string_view rest = value.text;
-  const std::string_view name = unquote(takeToken(rest, listSeparators), '"');
+  const std::string_view name = FynUnquote(FynTakeWord(rest, listSeparators), '"');
   if (name.empty()) return VykError(SCHEMA_DB_ASSOCKEY, keyword, value.line, value.text);
   Elt partition{VykString(name)};
-  std::string_view part = takeToken(rest, listSeparators);
+  std::string_view part = FynTakeWord(rest, listSeparators);
   if (part.empty()) return VykError(SCHEMA_DB_ASSOC, keyword, value.line, value.text);
-  for (; !part.empty(); part = takeToken(rest, listSeparators)) {
+  for (; !part.empty(); part = FynTakeWord(rest, listSeparators)) {
     const std::int32_t property = is(part, SCHEMA_KEY_DictionaryAbbrev) ? 1
                                   : is(part, SCHEMA_KEY_Storage_Keys)   ? 2
                                                                         : 0;

@@ -136,6 +136,16 @@ class FynSchemaElt {
   // This handle takes a converted copy; the others keep what they have. Fails only where there is no number.
   VykMsg* become(Kind kind);
 
+  // The value as settings are written, in a text of words. Each gives an element of its own, or nil and a
+  // message: see fynschemareaders.cpp.
+  FynSchemaElt asString(VykMsg*& message) const;
+  FynSchemaElt asNumber(VykMsg*& message) const;
+  FynSchemaElt asStringList(VykMsg*& message) const;
+  FynSchemaElt asNumberList(VykMsg*& message) const;
+  FynSchemaElt asIncreasingNumberList(VykMsg*& message) const;  // from 1 on
+  FynSchemaElt asAssoc(VykMsg*& message) const;                 // "key value"
+  FynSchemaElt asKeyedList(VykMsg*& message) const;             // "key = value, value"
+
   // Orders by kind, then by value; 0 when equal.
   int compare(const FynSchemaElt& other) const;
   std::uint32_t hash() const;
@@ -180,6 +190,10 @@ class FynSchemaElt {
 
   Rep* rep_ = nullptr;
 };
+
+// After a reader has failed: warns of the setting of that name, and takes its default.
+void FynSchemaValueOrDefault(const VykString& name, FynSchemaElt& result, VykMsg*& message,
+                             const FynSchemaElt& missing);
 
 // Walks the items of an element, which lives at least as long:
 //   for (const FynSchemaElt& field : FynSchemaEltIterator(schema.lookup(key))) ...

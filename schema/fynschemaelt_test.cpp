@@ -200,6 +200,44 @@ TEST(FynSchemaElt, ReadsDeeplyNestedKeysOnce) {
   EXPECT_EQ(read(text).count(), 1u);
 }
 
+TEST(FynSchemaElt, ReadsSettingsThatAreWrittenAsWords) {
+  using Reader = Elt (Elt::*)(VykMsg*&) const;
+  const struct {
+    Reader reader;
+    Elt element;
+    const char* expected;
+    std::int32_t code = 0;
+  } cases[] = {{&Elt::asString, 12, "12"},
+               {&Elt::asString, {}, "@nil", SCHEMA_EMPTY_ELT},
+               {&Elt::asNumber, "12", "12"},
+               {&Elt::asNumber, "1 2", "@nil", SCHEMA_FAIL_BECOME_NUM},
+               {&Elt::asStringList, " a, \"b\" c", "( a b c )"},
+               {&Elt::asStringList, ",", "@nil"},
+               {&Elt::asNumberList, "3 -1", "( 3 -1 )"},
+               {&Elt::asNumberList, "3 x", "@nil", SCHEMA_INVALID_NUM},
+               {&Elt::asIncreasingNumberList, "1 2 5", "( 1 2 5 )"},
+               {&Elt::asIncreasingNumberList, "0 1", "@nil", SCHEMA_INVALID_NUMLIST},
+               {&Elt::asIncreasingNumberList, "3 3", "@nil", SCHEMA_INVALID_NUMLIST},
+               {&Elt::asAssoc, "\"a\" b", "a = b"},
+               {&Elt::asAssoc, "", "@nil", SCHEMA_EMPTY_ASSOCKEY},
+               {&Elt::asAssoc, "a", "@nil", SCHEMA_EMPTY_ASSOCVALUE},
+               {&Elt::asAssoc, "a b c", "@nil", SCHEMA_ASSOCEXTRA},
+               {&Elt::asKeyedList, "a = b, c", "a = ( b c )"},
+               {&Elt::asKeyedList, "a:b", "a = ( b )"},
+               {&Elt::asKeyedList, "a =", "@nil", SCHEMA_EMPTY_ASSOCVALUE}};
+  for (const auto& c : cases) {
+    VykMsg* message = nullptr;
+    const Elt result = (c.element.*c.reader)(message);
+    EXPECT_EQ(write(result, 0), write(read(c.expected), 0));
+    EXPECT_EQ(VykResultCode(message), c.code) << c.expected;
+  }
+  Elt result;
+  VykMsg* message = VykError(SCHEMA_EMPTY_ELT);
+  FynSchemaValueOrDefault("PageSize", result, message, 64);
+  EXPECT_EQ(result.number(), 64);
+  EXPECT_EQ(message, nullptr);
+}
+
 TEST(FynSchemaElt, KeepsItsStoredForm) {
   Elt text("abc");
   ASSERT_EQ(text.setFlag(Elt::persistent, true), nullptr);

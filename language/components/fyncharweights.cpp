@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "resources/lss.h"
+#include "schema/fyndeffile.h"
 
 namespace {
 
@@ -19,13 +20,6 @@ bool isDigit(char c) {
   return c >= '0' && c <= '9';
 }
 
-std::string_view takeToken(std::string_view& text) {
-  text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-  const std::string_view token = text.substr(0, text.find_first_of(blanks));
-  text.remove_prefix(token.size());
-  return token;
-}
-
 VykMsg* parseNumber(std::string_view digits, int base, std::string& bytes) {
   unsigned number = 0;
   const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number, base);
@@ -37,7 +31,7 @@ VykMsg* parseNumber(std::string_view digits, int base, std::string& bytes) {
 // The bytes that the tokens of a text stand for.
 VykMsg* parseCharSpec(std::string_view text, std::string& bytes) {
   bytes.clear();
-  for (std::string_view token = takeToken(text); !token.empty(); token = takeToken(text)) {
+  for (std::string_view token = FynTakeWord(text); !token.empty(); token = FynTakeWord(text)) {
     const char first = token.front();
     VykMsg* message = nullptr;
     if (token.starts_with("0X") || token.starts_with("0x")) {
@@ -59,7 +53,7 @@ VykMsg* parseCharSpec(std::string_view text, std::string& bytes) {
 // Whether a "=" stands alone between others.
 bool isSubstitution(std::string_view line) {
   bool hasEquals = false, isFirst = true;
-  for (std::string_view token = takeToken(line); !token.empty(); token = takeToken(line)) {
+  for (std::string_view token = FynTakeWord(line); !token.empty(); token = FynTakeWord(line)) {
     if (hasEquals) return true;
     hasEquals = !isFirst && token == "=";
     isFirst = false;
@@ -96,7 +90,7 @@ VykMsg* FynCharWeightsTable::parseRules(std::string_view rules) {
 VykMsg* FynCharWeightsTable::addRule(std::string_view line, std::size_t number) {
   std::string_view rest = line;
   std::size_t field = 0;
-  for (std::string_view token = takeToken(rest); !token.empty(); token = takeToken(rest)) {
+  for (std::string_view token = FynTakeWord(rest); !token.empty(); token = FynTakeWord(rest)) {
     std::string characters;
     VykMsg* const cause = parseCharSpec(token, characters);
     if (cause || number > mostWeights || ++field > mostWeights) {
@@ -115,7 +109,7 @@ VykMsg* FynCharWeightsTable::addSubstitution(std::string_view line) {
     return VykError(LSS_CHARWEIGHT_SUBST, className, "", line);
   }
   std::string_view rest = line.substr(equals + 1);
-  for (std::string_view token = takeToken(rest); !token.empty(); token = takeToken(rest)) {
+  for (std::string_view token = FynTakeWord(rest); !token.empty(); token = FynTakeWord(rest)) {
     std::string characters;
     if (VykMsg* message = parseCharSpec(token, characters)) return message;
     const FynCharWeights* const known = lookupChars(characters);

@@ -4,20 +4,13 @@
 #include <charconv>
 #include <utility>
 
+#include "schema/fyndeffile.h"
+
 namespace {
-
-constexpr std::string_view blanks = " \t\r";
-
-std::string_view takeField(std::string_view& line) {
-  line.remove_prefix(std::min(line.find_first_not_of(blanks), line.size()));
-  const std::string_view field = line.substr(0, line.find_first_of(blanks));
-  line.remove_prefix(field.size());
-  return field;
-}
 
 template <typename Number>
 bool takeNumber(std::string_view& line, Number& number) {
-  const std::string_view field = takeField(line);
+  const std::string_view field = FynTakeWord(line);
   const auto [end, error] = std::from_chars(field.data(), field.data() + field.size(), number);
   return error == std::errc() && end == field.data() + field.size();
 }
@@ -32,7 +25,7 @@ bool FynStemRules::read(std::string_view text) {
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     if (isFirst) {
       int version = 0;
-      const bool good = takeField(line) == "FynStems" && takeNumber(line, version) && version == 1 &&
+      const bool good = FynTakeWord(line) == "FynStems" && takeNumber(line, version) && version == 1 &&
                         takeNumber(line, rules.language_);
       if (!good) return false;
       isFirst = false;
@@ -46,7 +39,7 @@ bool FynStemRules::read(std::string_view text) {
 }
 
 bool FynStemRules::readLine(std::string_view line) {
-  const std::string_view first = takeField(line);
+  const std::string_view first = FynTakeWord(line);
   if (first.empty() || first == "words") return true;
   if (first == "step") {
     steps_.emplace_back();
@@ -54,14 +47,14 @@ bool FynStemRules::readLine(std::string_view line) {
   }
   if (steps_.empty()) {
     bool good = add(words_, first, first, 0);
-    for (std::string_view word = takeField(line); good && !word.empty(); word = takeField(line)) {
+    for (std::string_view word = FynTakeWord(line); good && !word.empty(); word = FynTakeWord(line)) {
       good = add(words_, word, first, 0);
     }
     return good;
   }
-  const std::string_view becomes = takeField(line);
+  const std::string_view becomes = FynTakeWord(line);
   std::size_t least = 0;
-  return !becomes.empty() && takeNumber(line, least) && takeField(line).empty() &&
+  return !becomes.empty() && takeNumber(line, least) && FynTakeWord(line).empty() &&
          add(steps_.back(), first, becomes == "-" ? std::string_view() : becomes, least);
 }
 
