@@ -67,8 +67,13 @@ FynScorer::FynScorer(std::int64_t best)
   normaliser_ = std::max<std::int64_t>(best / (qoLog2x100(usualLength) + 1), 1);
 }
 
+std::int32_t FynScorer::divisor(std::int32_t length) {
+  if (FynSystemNumber(modeLine, 0) <= 1) return 1;
+  return qoLog2x100(static_cast<std::uint32_t>(length < 1 ? usualLength : length)) + 1;
+}
+
 std::uint16_t FynScorer::score(std::int64_t sum, std::int32_t length) const {
-  if (mode_ > 1) sum /= qoLog2x100(static_cast<std::uint32_t>(length < 1 ? usualLength : length)) + 1;
+  sum /= divisor(length);
   if (mode_ == 2) sum = sum * scale_ / normaliser_;
   return static_cast<std::uint16_t>(std::clamp<std::int64_t>(sum, 1, UINT16_MAX));
 }

@@ -9,7 +9,9 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
+#include <vector>
 
 // About 100 times the binary logarithm; 0 counts as 1.
 std::int32_t qoLog2x100(std::uint32_t number);
@@ -24,10 +26,29 @@ class FynTermWeights {
     return weights_[static_cast<std::size_t>(occurrences < last_ ? occurrences : last_)];
   }
   std::int32_t best() const { return of(last_); }
+  // More occurrences than that make no difference.
+  std::int32_t last() const { return last_; }
 
  private:
   std::array<std::int32_t, 20> weights_{};
   std::int32_t last_ = 0;
+};
+
+// How many words each document has, by its id; 0 for one that is not in the index.
+class FynDocumentLengths {
+ public:
+  std::int32_t of(std::int32_t document) const {
+    const auto place = static_cast<std::size_t>(document);
+    return place < lengths_.size() ? lengths_[place] : 0;
+  }
+  void set(std::int32_t document, std::int32_t length) {
+    const auto place = static_cast<std::size_t>(document);
+    if (place >= lengths_.size()) lengths_.resize(place + 1);
+    lengths_[place] = length;
+  }
+
+ private:
+  std::vector<std::int32_t> lengths_;
 };
 
 class FynScorer {
@@ -35,8 +56,10 @@ class FynScorer {
   // `best` is the most that the query can give.
   explicit FynScorer(std::int64_t best);
 
-  // The score of a hit, from 1 to 65535. A length below 1 counts as 300.
+  // The score of a hit, from 1 to 65535.
   std::uint16_t score(std::int64_t sum, std::int32_t length) const;
+  // What a sum is divided by in a document of that length; one below 1 counts as 300.
+  static std::int32_t divisor(std::int32_t length);
 
  private:
   std::int32_t mode_, scale_;

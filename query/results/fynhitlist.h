@@ -11,17 +11,11 @@
 
 #include "platform/fynpackedbuffer.h"
 #include "platform/vykreference.h"
+#include "query/evaluation/fynhit.h"
 #include "query/results/fynqueryfile.h"
 #include "storage/fyndynarray.h"
 
 struct sDatabase;
-
-struct [[gnu::packed]] FynHit {
-  std::uint32_t document;
-  std::uint8_t flag;  // 1 once a sort by fields has put a rank in the place of the score
-  std::uint16_t score;
-};
-static_assert(sizeof(FynHit) == 7);
 
 class FynHitList : public VykReference {
  public:
