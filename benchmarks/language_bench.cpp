@@ -1,6 +1,6 @@
-// Text into words: 10 MB of English, made of the shipped stop words and of common words in the proportions of
-// written language, goes through the English language system in pieces of 64 KB, into one list of 125 tokens,
-// as a document does when it is indexed.
+// Text into words: 10 MB of a language, made of the shipped stop words and of common words in the proportions
+// of written language, go through its language system in pieces of 64 KB, into one list of 125 tokens, as a
+// document does when it is indexed.
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <cstdint>
@@ -63,6 +63,65 @@ constexpr const char* contentWords =
     "flowers animals "
     "horses birds fishes trees leaves stones metals";
 
+// Accents are left out: folding them costs nothing more.
+constexpr struct Language {
+  const char *name, *functionWords, *contentWords;
+} otherLanguages[] = {
+    {"french",
+     "de la le et les des en un du une que est pour qui dans a par plus pas au sur ne se ce il sont "
+     "avec son ou aux mais comme on cette sa ses ont nous elle leur deux",
+     "temps annees homme femmes vie jours monde enfants travail pays ville gouvernement president "
+     "question problemes politique francais nationale social maison part place groupe point droit "
+     "guerre ministre effet cas nombre moment histoire eau mer semaine mois nouvelle nouveaux grande "
+     "grands petite premier derniers seule bonne jeunes importante generale publique economique "
+     "mondiale prendre donner trouver passer parler rester porter permettre devenir arriver demander "
+     "montrer compter entrer regarder vivre connaitre ecrire repondre finir choisir perdu donne "
+     "trouve passee pris dit parlait regardait pensent cherchent utilisent travaillons demandera "
+     "montrait commencait devenu rendue vendu choisissent finissait reunion entreprises services "
+     "marche recherche projets rapport livre page route terre ciel nuit matin soir famille mere pere "
+     "fils fille ami amies coeur corps main tete yeux voix mots lettre nom idee raison force lumiere "
+     "couleur bruit jeu musique film oeuvre ecole eglise bureau rue porte table chambre voiture train "
+     "avion bateau cheval oiseaux arbre fleurs champs montagne riviere village jardin prix argent "
+     "banque valeur production industrie energie developpement mouvement changement traitement "
+     "rapidement seulement simplement certainement heureuse actifs blanche longue complete differents "
+     "possibles facile libres"},
+    {"italian",
+     "di che e la il un a per in una non sono del si le con i da al alla della come ma dei piu nel "
+     "anche ha o se gli lo questo delle ci suo loro degli dalla essere",
+     "anni tempo uomo donne vita giorno mondo bambini lavoro paese citta governo presidente questione "
+     "problemi politica italiano nazionale sociale casa parte posto gruppo punto diritto guerra "
+     "ministro effetto caso numero momento storia acqua mare settimana mesi nuova nuovi grande grandi "
+     "piccola primo ultimi sola buona giovani importante generale pubblica economica mondiale "
+     "prendere dare trovare passare parlare restare portare permettere diventare arrivare domandare "
+     "mostrare contare entrare guardare vivere conoscere scrivere rispondere finire scegliere perduto "
+     "trovato passata preso detto parlava guardava pensano cercano usano lavoriamo mostrava "
+     "cominciava diventato venduto finivano riunione aziende servizi mercato ricerca progetti "
+     "rapporto libro pagina strada terra cielo notte mattina sera famiglia madre padre figlio figlia "
+     "amico amiche cuore corpo mano testa occhi voce parole lettera nome idea ragione forza luce "
+     "colore rumore gioco musica opera scuola chiesa ufficio porta tavola camera macchina treno aereo "
+     "barca cavallo uccelli albero fiori campi montagna fiume villaggio giardino prezzo denaro banca "
+     "valore produzione industria energia sviluppo movimento cambiamento trattamento rapidamente "
+     "solamente semplicemente certamente felice attivi bianca lunga completa differenti possibili "
+     "facile liberi informazione informazioni organizzazione umanesimo possibilita"},
+    {"spanish",
+     "de la que el en y a los se del las un por con no una su para es al lo como mas o pero sus le ha "
+     "me si sin sobre este ya entre cuando todo esta ser son dos",
+     "tiempo hombre mujeres vida dia mundo trabajo pais ciudad gobierno presidente cuestion problemas "
+     "politica espanol nacional social casa parte lugar grupo punto derecho guerra ministro efecto "
+     "caso numero momento historia agua mar semana meses nueva nuevos grande grandes pequena primero "
+     "ultimos sola buena jovenes importante general publica economica mundial tomar dar encontrar "
+     "pasar hablar quedar llevar permitir llegar preguntar mostrar contar entrar mirar vivir conocer "
+     "escribir responder terminar perdido encontrado pasada tomado dicho hablaba miraba piensan "
+     "buscan usan trabajamos mostraba comenzaba vendido terminaban reunion empresas servicios mercado "
+     "proyectos informe libro pagina calle tierra cielo noche tarde familia madre padre hijo hija "
+     "amigo amigas corazon cuerpo mano cabeza ojos voz palabras carta nombre idea razon fuerza luz "
+     "color ruido juego musica obra escuela iglesia oficina puerta mesa coche tren avion barco "
+     "caballo pajaros arbol flores campos monte rio pueblo jardin precio dinero banco valor "
+     "produccion industria energia desarrollo movimiento cambio tratamiento rapidamente solamente "
+     "simplemente ciertamente feliz activos blanca larga completa diferentes posibles facil libres "
+     "utilizaban trabajadores canciones escribieron"},
+};
+
 std::vector<std::string> split(const std::string& text) {
   std::istringstream words(text);
   return {std::istream_iterator<std::string>(words), {}};
@@ -83,37 +142,37 @@ class Vocabulary {
   std::discrete_distribution<std::size_t> choice_;
 };
 
+std::string textOf(const Language& language) {
+  std::vector<std::string> stopWords = split(language.functionWords);
+  std::ifstream shipped(std::string(FYN_RESOURCES "/latin1/") + language.name + "/stop.txt");
+  for (std::string word; shipped >> word;) {
+    if (std::find(stopWords.begin(), stopWords.end(), word) == stopWords.end()) stopWords.push_back(word);
+  }
+  Vocabulary small(stopWords), large(split(language.contentWords));
+  std::mt19937 random(1);
+  std::string made;
+  made.reserve(textSize + 100);
+  bool startsSentence = true;
+  for (std::size_t column = 0; made.size() < textSize;) {
+    std::string word = (random() % 100 < 47 ? small : large).draw(random);
+    if (startsSentence) word[0] = static_cast<char>(word[0] - 'a' + 'A');
+    const auto chance = random() % 100;
+    startsSentence = chance < 6;
+    word += chance < 6 ? "." : chance < 12 ? "," : "";
+    column += word.size() + 1;
+    made += word + (column > 72 ? '\n' : ' ');
+    if (column > 72) column = 0;
+  }
+  return made;
+}
+
 const std::string& englishText() {
-  static const std::string text = [] {
-    std::vector<std::string> stopWords = split(functionWords);
-    std::ifstream shipped(FYN_RESOURCES "/latin1/english/stop.txt");
-    for (std::string word; shipped >> word;) {
-      if (std::find(stopWords.begin(), stopWords.end(), word) == stopWords.end()) stopWords.push_back(word);
-    }
-    Vocabulary small(stopWords), large(split(contentWords));
-    std::mt19937 random(1);
-    std::string made;
-    made.reserve(textSize + 100);
-    bool startsSentence = true;
-    for (std::size_t column = 0; made.size() < textSize;) {
-      std::string word = (random() % 100 < 47 ? small : large).draw(random);
-      if (startsSentence) word[0] = static_cast<char>(word[0] - 'a' + 'A');
-      const auto chance = random() % 100;
-      startsSentence = chance < 6;
-      word += chance < 6 ? "." : chance < 12 ? "," : "";
-      column += word.size() + 1;
-      made += word + (column > 72 ? '\n' : ' ');
-      if (column > 72) column = 0;
-    }
-    return made;
-  }();
+  static const std::string text = textOf({"english", functionWords, contentWords});
   return text;
 }
 
-template <unsigned flags>
-void scanEnglish(benchmark::State& state) {
-  const VykPointer<FynLanguageSystem> english = makeShippedLanguage("english");
-  const std::string_view text = englishText();
+void scan(benchmark::State& state, const std::string& language, std::string_view text, unsigned flags) {
+  const VykPointer<FynLanguageSystem> system = makeShippedLanguage(language);
   FynTextBuffer piece(pieceSize);
   FynTokenList tokens(125);
   std::size_t words = 0;
@@ -123,13 +182,24 @@ void scanEnglish(benchmark::State& state) {
       if (piece.assign(text.substr(start, pieceSize))) std::abort();
       while (piece.position() < piece.length()) {
         std::int32_t firstTruncated;
-        if (english->scanTokens(piece, tokens, firstTruncated, flags)) std::abort();
+        if (system->scanTokens(piece, tokens, firstTruncated, flags)) std::abort();
         words += tokens.count();
       }
     }
   }
   state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(text.size()));
   state.counters["words"] = static_cast<double>(words);
+}
+
+template <unsigned flags>
+void scanEnglish(benchmark::State& state) {
+  scan(state, "english", englishText(), flags);
+}
+
+template <std::size_t language>
+void stemOther(benchmark::State& state) {
+  static const std::string text = textOf(otherLanguages[language]);
+  scan(state, otherLanguages[language].name, text, FynLanguageSystem::stemWords);
 }
 
 // What any scan must do at least: look at each byte, and count the words.
@@ -154,6 +224,9 @@ BENCHMARK(scanEnglish<marked | stemmed>)
     ->Name("Language/stems, stop words marked")
     ->Unit(benchmark::kMillisecond);
 BENCHMARK(scanEnglish<stemmed>)->Name("Language/stems without stop words")->Unit(benchmark::kMillisecond);
+BENCHMARK(stemOther<0>)->Name("Language/French stems without stop words")->Unit(benchmark::kMillisecond);
+BENCHMARK(stemOther<1>)->Name("Language/Italian stems without stop words")->Unit(benchmark::kMillisecond);
+BENCHMARK(stemOther<2>)->Name("Language/Spanish stems without stop words")->Unit(benchmark::kMillisecond);
 BENCHMARK(countWords)->Name("Language/only counting words")->Unit(benchmark::kMillisecond);
 
 }  // namespace

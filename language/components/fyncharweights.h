@@ -9,6 +9,9 @@
 // primary weight 10 + n, its k-th character has the secondary weight 10 + k, so that there are 245 of either
 // at most.
 //
+// Digits stand first, in their order: ranges of numbers rely on it. A character of several bytes is one: a
+// search for words that begin with c does not find those that begin with ch.
+//
 // Stored: u32 256, then for each byte u32 count and the entries of characters that begin with it: the bytes,
 // the primary and the secondary weights, each as u32 length and that many bytes.
 #pragma once

@@ -1,6 +1,7 @@
 #include "language/components/fynitalianstemmer.h"
 
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 
 #include "resources/lss.h"
@@ -89,10 +90,11 @@ VykMsg* FynStemItalian::stem(FynToken& token) {
     FynTextBuffer& text = token.text();
     std::transform(text.data(), text.data() + text.length(), text.data(),
                    [this](char c) { return static_cast<char>(map_[static_cast<unsigned char>(c)]); });
-    word_ = token.view();
+    buffer_.assign(tailSize, '\0');
+    drop(0, token.view());
     stemWord();
-    if (word_.size() > 1) {
-      if (VykMsg* message = text.assign(word_)) return message;
+    if (word().size() > 1) {
+      if (VykMsg* message = text.assign(word())) return message;
     }
     if (VykMsg* message = system_->canonize(text)) return message;
   }
@@ -101,7 +103,7 @@ VykMsg* FynStemItalian::stem(FynToken& token) {
 }
 
 // Each of these is tried on what those before it have left.
-const FynStemItalian::Rule FynStemItalian::replacements[] = {
+constinit const FynStemItalian::Rule FynStemItalian::replacements[] = {
     {"MENT", 5, 3},        {"ICIT", 5, 2},           {"IZZAZION", 0, 4, "R"}, {"IZZANT", 0, 2, "R"},
     {"IZZAN", 0, 1, "R"},  {"IZZAT", 0, 1, "R"},     {"AZION", 0, 4, "R"},    {"IZION", 0, 4, "R"},
     {"BILIT", 0, 4, "IL"}, {"IONAL", 0, 4, "ON"},    {"ISCON", 0, 4, "SC"},   {"ABIL", 0, 3, "R"},
@@ -111,11 +113,11 @@ const FynStemItalian::Rule FynStemItalian::replacements[] = {
 };
 
 // Of these the first that applies is the only one.
-const FynStemItalian::Rule FynStemItalian::derivations[] = {
+constinit const FynStemItalian::Rule FynStemItalian::derivations[] = {
     {"ARCHIC", 0, 3}, {"CRATIC", 0, 3}, {"GRAFIC", 0, 2}, {"FOBIC", 0, 2},
     {"PATIC", 0, 2},  {"ISSIM", 3, 5},  {"ANN", 3, 3},
 };
-const FynStemItalian::Rule FynStemItalian::endings[] = {
+constinit const FynStemItalian::Rule FynStemItalian::endings[] = {
     {"IC", 4, 2},     {"ISC", 3, 3}, {"ND", 3, 2},  {"AIOL", 3, 4},  {"AGL", 4, 3},
     {"IAL", 4, 3},    {"AL", 4, 2},  {"AM", 4, 2},  {"AGGIN", 4, 5}, {"TIZZAR", 0, 6},
     {"HIZZAR", 0, 6}, {"IAR", 0, 3}, {"IER", 0, 3}, {"TOR", 4, 3},   {"TUR", 4, 3},
@@ -124,7 +126,8 @@ const FynStemItalian::Rule FynStemItalian::endings[] = {
 };
 
 void FynStemItalian::stemWord() {
-  const bool isAdverb = apply({"MENTE", 4, 5});
+  constexpr Rule adverb("MENTE", 4, 5);
+  const bool isAdverb = apply(adverb);
   if (!isVowel(last()) && !isAdverb) return;
   dropVowels();
   for (const Rule& rule : replacements) apply(rule);
@@ -135,13 +138,17 @@ void FynStemItalian::stemWord() {
   dropVowels();
 }
 
-bool FynStemItalian::apply(const Rule& rule) {
-  if (rule.ending.back() != last() || !word_.ends_with(rule.ending)) return false;
-  const std::string_view rest(word_.data(), word_.size() - rule.ending.size());
+bool FynStemItalian::replace(const Rule& rule) {
+  const std::string_view rest = word().substr(0, word().size() - rule.size);
   if (!hasMeasure(rest) || countLetters(rest) < rule.letters) return false;
-  drop(rule.drop);
-  word_ += rule.add;
+  drop(rule.drop, rule.add);
   return true;
+}
+
+void FynStemItalian::drop(std::size_t letters, std::string_view add) {
+  buffer_.resize(buffer_.size() - letters);
+  buffer_ += add;
+  std::memcpy(&tail_, buffer_.data() + buffer_.size() - tailSize, tailSize);
 }
 
 bool FynStemItalian::applyFirst(std::span<const Rule> rules) {
@@ -151,13 +158,13 @@ bool FynStemItalian::applyFirst(std::span<const Rule> rules) {
 void FynStemItalian::dropCluster() {
   const bool hasCluster = last(2) == 'R' && std::string_view("CLMST").find(last()) != std::string_view::npos;
   if (!hasCluster || std::string_view("AEI").find(last(3)) == std::string_view::npos) return;
-  const std::string_view rest(word_.data(), word_.size() - 2);
+  const std::string_view rest = word().substr(0, word().size() - 2);
   if (hasMeasure(rest) && countLetters(rest) >= 4) drop(1);
 }
 
 void FynStemItalian::dropParticiple() {
   if ((last() != 'R' && last() != 'T') || !isVowel(last(2))) return;
-  const std::size_t letters = countLetters(word_) - 1;
+  const std::size_t letters = countLetters(word()) - 1;
   if (letters >= (last() == 'R' ? 3 : 4)) drop(2);
 }
 

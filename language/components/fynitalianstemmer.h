@@ -28,26 +28,43 @@ class FynStemItalian : public FynStemmerProtocol {
   VykMsg* restoreData(const VykSearchPath& path, FynPackedBuffer& in) override;
 
  private:
+  // What the last eight bytes of a word are as one number, the last byte on top: most words have none of the
+  // endings, and one comparison shows it.
+  using Tail = std::uint64_t;
+  static constexpr std::size_t tailSize = sizeof(Tail);
+
   // Where a word has the ending, and enough letters before it, its last `drop` letters give way to `add`.
   struct Rule {
-    std::string_view ending;
-    std::size_t letters;
-    std::size_t drop;
-    std::string_view add = {};
+    constexpr Rule(std::string_view ending, std::size_t lettersBefore, std::size_t toDrop,
+                   std::string_view toAdd = {})
+        : size(ending.size()),
+          letters(lettersBefore),
+          drop(toDrop),
+          add(toAdd),
+          unused(8 * (tailSize - size)) {
+      for (const char c : ending) tail = tail >> 8 | Tail{static_cast<unsigned char>(c)} << 56;
+    }
+    std::size_t size, letters, drop;
+    std::string_view add;
+    std::size_t unused;  // bits of a tail that do not belong to the ending
+    Tail tail = 0;
   };
   static const Rule replacements[], derivations[], endings[];
 
-  // All work on `word_`.
+  // All work on the word in `buffer_`.
   void stemWord();
-  bool apply(const Rule& rule);
+  bool apply(const Rule& rule) { return ((tail_ ^ rule.tail) >> rule.unused) == 0 && replace(rule); }
+  bool replace(const Rule& rule);
   bool applyFirst(std::span<const Rule> rules);
   void dropCluster();
   void dropParticiple();
   void dropVowels();
-  void drop(std::size_t letters) { word_.resize(word_.size() - letters); }
-  char last(std::size_t back = 1) const { return back <= word_.size() ? word_[word_.size() - back] : '\0'; }
+  void drop(std::size_t letters, std::string_view add = {});
+  char last(std::size_t back = 1) const { return buffer_[buffer_.size() - back]; }
+  std::string_view word() const { return std::string_view(buffer_).substr(tailSize); }
 
   FynCharMapLoader::Map map_;
   FynLanguageSystem* system_ = nullptr;
-  std::string word_;
+  std::string buffer_;  // zeros for the tail of a short word, and the word
+  Tail tail_ = 0;
 };
