@@ -1,13 +1,14 @@
 // FynCharWeightsTable: what words are compared by where the codes of their characters sort them wrongly.
 // Rules in a text give the weights:
 //
-//   a A                  characters that sort alike, in the order that decides between words that are equal
-//   else b B ch                   a character may have several bytes; it sorts behind b AE = A E characters
-//   that sort like others
+//   a A        characters that sort alike; between words that are equal otherwise, their order decides
+//   b B
+//   ch         a character may have several bytes; this one sorts behind b
+//   AE = A E   a character that sorts like others
 //
 // A character is written as it is, in quotes, or as the number of a byte: 0X41, O101 or 65. Rule n gives the
-// primary weight 10 + n, its k-th character has the secondary weight 10 + k, so that there are 245 of either
-// at most.
+// primary weight 10 + n, its k-th character has the secondary weight 10 + k, so there are 245 of either at
+// most.
 //
 // Digits stand first, in their order: ranges of numbers rely on it. A character of several bytes is one: a
 // search for words that begin with c does not find those that begin with ch.
