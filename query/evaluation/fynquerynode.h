@@ -9,7 +9,7 @@
 #include <memory>
 #include <vector>
 
-#include "query/evaluation/fynoccurrences.h"
+#include "index/postings/fynoccurrences.h"
 #include "query/evaluation/fynscoring.h"
 #include "storage/fyndynarray.h"
 

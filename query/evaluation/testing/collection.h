@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "query/evaluation/fynoccurrences.h"
+#include "index/postings/fynoccurrences.h"
 
 // Places by document.
 using TestPostings = std::map<std::int32_t, FynPlaces, std::greater<>>;

@@ -1,4 +1,4 @@
-#include "query/evaluation/fynoccurrences.h"
+#include "index/postings/fynoccurrences.h"
 
 #include <algorithm>
 #include <utility>

@@ -7,8 +7,8 @@
 #include <memory>
 #include <vector>
 
-#include "query/evaluation/fyndocumentwalk.h"
-#include "query/evaluation/fynfieldset.h"
+#include "index/postings/fyndocumentwalk.h"
+#include "index/postings/fynposting.h"
 
 struct FynPlace {
   std::int32_t field, position, segment;

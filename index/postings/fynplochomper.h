@@ -1,0 +1,78 @@
+// FynPloChomper: writes the postings of one word after another into their pages.
+//
+// A list consists of pieces. What changes in a list is merged into the pieces that it falls into; all others
+// stay where they are, unread. New documents have the highest ids, so they come before the first piece: they
+// go into the free room in front of its page, or else make a new piece, together with its neighbours where
+// these are small. So a list that grows by a few documents at a time costs little, and its pieces stay large.
+//
+// The free room in front of a page may belong to a committed state: whoever reads that state looks only
+// behind it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "index/postings/fynpostinglist.h"
+
+class FynPloChomper {
+ public:
+  struct Limits {
+    std::uint32_t small;   // a piece whose postings but the first and the last take no more needs no page
+    std::uint32_t medium;  // and this is the most that they take in one page
+  };
+  // As lines 298 and 299 of the defaults file ask, for the pages of this file.
+  static VykMsg* limitsFor(const FynPageManager& pages, Limits& limits);
+
+  FynPloChomper(FynPageManager& pages, std::uint32_t form, const Limits& limits)
+      : pages_(pages), form_(form), limits_(limits) {}
+
+  // Merges the changes into a list, given by its value (empty: a new word), and gives its new value, which is
+  // empty when nothing is left. A change comes once for each place: with a score above 0 it is added, or
+  // stays with the paragraph that is given; with one below 0 it is taken out.
+  VykMsg* chomp(std::string_view oldValue, FynPostingSource& changes, std::string& newValue);
+
+ private:
+  // The pieces that there were.
+  VykMsg* takeOver(std::string_view value);
+  VykMsg* nextPiece();
+  std::string_view oldBytes() const { return oldPieces_.view().substr(oldNext_ - old_.size, old_.size); }
+  // Puts one back that nothing changes, with the new postings in front of it.
+  VykMsg* keepPiece();
+  bool fitsInPage() const;
+  VykMsg* prependInPage();
+  // Merges one with the changes that fall into it.
+  VykMsg* mergePiece(FynPostingSource& changes, const posting*& change);
+  void freePage(const FynPostingsValue& piece);
+
+  // The piece that is being made.
+  VykMsg* add(const posting& p);
+  std::size_t innerSize() const { return chain_.size() - lastSize_; }
+  bool fitsWith(const FynPostingsValue& piece) const;
+  VykMsg* joinPieceBefore();
+  VykMsg* writePiece();
+
+  // The new list.
+  void appendPiece(const FynPostingsValue& piece);
+  VykMsg* writeDirectory(std::string& value);
+
+  FynPageManager& pages_;
+  const std::uint32_t form_;
+  const Limits limits_;
+
+  FynPaddedBytes oldPieces_;  // their values, one behind the other
+  std::size_t oldNext_ = 0, oldEnd_ = 0;
+  FynPostingsValue old_;  // the one at hand
+  bool hasOld_ = false;
+
+  std::int32_t count_ = 0;
+  posting first_, last_;
+  std::string chain_;         // the postings behind the first
+  std::size_t lastSize_ = 0;  // what the last of them takes of it
+
+  std::string pieces_;  // their values
+  std::size_t lastPiece_ = 0;
+  std::uint32_t pieceCount_ = 0;
+  FynPostingsValue list_;
+};

@@ -1,0 +1,241 @@
+#include "index/postings/fynplochomper.h"
+
+#include <gtest/gtest.h>
+#include <map>
+#include <set>
+
+#include "platform/testing/randomdata.h"
+#include "platform/testing/temporarydirectory.h"
+#include "resources/qe2.h"
+
+namespace {
+
+class Changes : public FynPostingSource {
+ public:
+  explicit Changes(std::set<posting> postings) : postings_(std::move(postings)), next_(postings_.begin()) {}
+  VykMsg* next(const posting*& found) override {
+    found = next_ == postings_.end() ? nullptr : &*next_++;
+    return nullptr;
+  }
+
+ private:
+  std::set<posting> postings_;
+  std::set<posting>::const_iterator next_;
+};
+
+std::string bytesOf(std::initializer_list<int> values) {
+  return {values.begin(), values.end()};
+}
+
+TEST(Posting, IsStoredAsWhatChanged) {
+  const posting whole{9, 1, 1, 40, 1};
+  const struct {
+    posting from, to;
+    std::string bytes;
+  } cases[] = {
+      {whole, {7, 1, 2, 0, 1}, bytesOf({0x22, 2, 0})},
+      {whole, {7, 1, 40, 3, 2}, bytesOf({0x00, 40, 2, 2, 3})},
+      {{30, 1, 1, 0, 1}, {9, 1, 1, 5, 2}, bytesOf({0x55, 2, 5})},
+      {{31, 1, 1, 0, 1}, {9, 1, 1, 5, 2}, bytesOf({0x40, 22, 2, 5})},
+      {whole, {8, 1, 1, 3, 1}, bytesOf({0x61, 3})},
+      {whole, {9, 1, 3, 3, 5}, bytesOf({0x82, 5, 3})},
+      {whole, {9, 1, 3, 3, 1}, bytesOf({0xA2, 3})},
+      {whole, {9, 1, 1, 41, 4}, bytesOf({0xC3, 1})},
+      {whole, {9, 1, 1, 340, 1}, bytesOf({0xE0, 0x81, 0x2C})},
+  };
+  for (const auto& c : cases) {
+    unsigned char bytes[qoPostingMaxSize + qoPostingPadding] = {}, *end = bytes;
+    qoPostingPutDelta(end, c.from, c.to);
+    EXPECT_EQ(std::string(bytes, end), c.bytes);
+    const unsigned char* cursor = bytes;
+    posting read = c.from;
+    EXPECT_TRUE(qoPostingGetDelta(cursor, read));
+    EXPECT_EQ(cursor, end);
+    EXPECT_EQ(read, c.to);
+    EXPECT_EQ(read.segment, c.to.segment);
+  }
+}
+
+class PostingLists : public testing::TestWithParam<std::uint32_t> {
+ protected:
+  PostingLists() { EXPECT_EQ(pages_.start(fynWrite), qoTransSuccess); }
+
+  std::unique_ptr<FynPostingList> open(const std::string& value) {
+    std::unique_ptr<FynPostingList> list;
+    EXPECT_EQ(FynPostingList::open(value, GetParam(), pages_, nullptr, list), nullptr);
+    return list;
+  }
+  void expect(const std::string& value, const std::set<posting>& model) {
+    if (model.empty()) {
+      EXPECT_EQ(value, "");
+      return;
+    }
+    ASSERT_EQ(qoPostingsCount(value, GetParam()), static_cast<std::int32_t>(model.size()));
+    const auto list = open(value);
+    for (const posting& expected : model) {
+      const posting* found = nullptr;
+      ASSERT_EQ(list->next(found), nullptr);
+      ASSERT_NE(found, nullptr);
+      ASSERT_EQ(*found, expected);
+      ASSERT_EQ(found->segment, expected.segment);
+    }
+    const posting* found = nullptr;
+    ASSERT_EQ(list->next(found), nullptr);
+    ASSERT_EQ(found, nullptr);
+    expectDocuments(value, model);
+  }
+  // Goes through the documents, with gaps between them.
+  void expectDocuments(const std::string& value, const std::set<posting>& model) {
+    std::map<std::int32_t, std::vector<posting>, std::greater<>> documents;
+    for (const posting& p : model) documents[p.doc].push_back(p);
+    FynFieldSet fields = FynFieldSet().set();
+    if (random_.below(2) == 0) fields.reset(2);
+    const auto list = open(value);
+    std::int32_t most = FynDocumentWalk::highest;
+    for (;;) {
+      ASSERT_EQ(list->seek(most), nullptr);
+      const auto expected = documents.lower_bound(most);
+      ASSERT_EQ(list->document(), expected == documents.end() ? 0 : expected->first);
+      if (expected == documents.end()) return;
+      FynPlaces inFields;
+      for (const posting& p : expected->second) {
+        if (fields[static_cast<std::size_t>(p.field)]) inFields.push_back({p.field, p.position, p.segment});
+      }
+      const std::uint32_t asked = random_.below(4);
+      if (asked & 1) {
+        std::int32_t count = 0;
+        ASSERT_EQ(list->count(fields, 1000, count), nullptr);
+        ASSERT_EQ(count, static_cast<std::int32_t>(inFields.size()));
+      }
+      if (asked & 2) {
+        FynPlaces places;
+        ASSERT_EQ(list->places(fields, places), nullptr);
+        ASSERT_EQ(places, inFields);
+      }
+      most = expected->first - 1 - static_cast<std::int32_t>(random_.below(random_.below(30) + 1));
+    }
+  }
+
+  // A few documents with some postings each.
+  std::set<posting> somePostings(std::int32_t highest, std::uint32_t documents) {
+    std::set<posting> postings;
+    for (std::uint32_t i = 0; i < documents; ++i) {
+      const auto doc = static_cast<std::int32_t>(1 + random_.below(static_cast<std::uint32_t>(highest)));
+      std::int32_t position = 0;
+      for (std::uint32_t n = random_.below(20); n > 0; --n) {
+        position += static_cast<std::int32_t>(1 + random_.below(random_.below(10) == 0 ? 1000 : 20));
+        postings.insert(
+            {doc, 1, static_cast<std::int32_t>(1 + random_.below(3)), position, 1 + position / 50});
+      }
+    }
+    return postings;
+  }
+
+  TemporaryDirectory directory_;
+  FynPageManager pages_{VykString(directory_.path("db")), {{64, 256, 1024, 4096, 65536}}, 64};
+  RandomData random_{3};
+};
+
+TEST_P(PostingLists, EqualAModelThroughAllChanges) {
+  for (int history = 0; history < 60; ++history) {
+    const FynPloChomper::Limits limits{1 + random_.below(40), 60 + random_.below(400)};
+    FynPloChomper chomper(pages_, GetParam(), limits);
+    std::set<posting> model;
+    std::string value;
+    std::int32_t highest = 20;
+    for (int round = 0; round < 25; ++round) {
+      std::set<posting> changes;
+      const bool areNew = random_.below(2) == 0;
+      for (posting p : somePostings(areNew ? 10 : highest, 1 + random_.below(12))) {
+        if (areNew) p.doc += highest;
+        changes.insert(p);
+      }
+      if (areNew) highest += 10;
+      if (random_.below(3) == 0) {
+        for (posting p : model) {
+          p.score = -1;
+          if (random_.below(4) == 0 || round % 10 == 9) changes.insert(p);
+        }
+      }
+      for (const posting& p : changes) {
+        if (p.score > 0) {
+          model.insert(p);
+        } else {
+          model.erase(p);
+        }
+      }
+      Changes source(changes);
+      std::string newValue;
+      ASSERT_EQ(chomper.chomp(value, source, newValue), nullptr);
+      value = newValue;
+      ASSERT_LE(value.size(), 255U);
+      expect(value, model);
+      if (HasFatalFailure()) return;
+    }
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Forms, PostingLists, testing::Values(0, 3));
+
+// New documents go in front, without a look at what is there.
+TEST_P(PostingLists, GrowInPlace) {
+  FynPloChomper chomper(pages_, GetParam(), {10, 4000});
+  std::string value, next;
+  std::set<posting> all;
+  VykFileOffset page;
+  int moves = 0;
+  for (std::int32_t doc = 1; doc <= 2000; ++doc) {
+    const posting p{doc, 1, 1, doc % 7, 1};
+    all.insert(p);
+    Changes source({p});
+    ASSERT_EQ(chomper.chomp(value, source, next), nullptr);
+    std::swap(value, next);
+    const auto list = open(value);
+    moves += list->value().page.offset != page;
+    page = list->value().page.offset;
+  }
+  EXPECT_LT(moves, 300);
+  expect(value, all);
+}
+
+TEST_P(PostingLists, AnswerDamageWithAFailure) {
+  FynPloChomper chomper(pages_, GetParam(), {10, 300});
+  std::set<posting> postings = somePostings(300, 200);
+  Changes source(postings);
+  std::string value;
+  ASSERT_EQ(chomper.chomp({}, source, value), nullptr);
+  ASSERT_EQ(open(value)->value().kind, FynPostingsValue::large);
+
+  const auto read = [&](const std::string& damaged) {
+    std::unique_ptr<FynPostingList> list;
+    if (FynPostingList::open(damaged, GetParam(), pages_, nullptr, list)) return false;
+    std::size_t count = 0;
+    const posting* found = nullptr;
+    do {
+      if (list->next(found)) return false;
+      ++count;
+    } while (found && count <= 2 * postings.size());
+    return true;
+  };
+  for (std::size_t i = 0; i < value.size(); ++i) {
+    for (int bit = 0; bit < 8; ++bit) {
+      std::string damaged = value;
+      damaged[i] = static_cast<char>(damaged[i] ^ 1 << bit);
+      read(damaged);
+    }
+    EXPECT_FALSE(read(value.substr(0, i)));
+  }
+  // The same in the pages. What is read is wrong or refused, but never more than there can be.
+  const FynPageId directory = open(value)->value().page;
+  std::string bytes(directory.size, '\0');
+  ASSERT_EQ(pages_.get(directory, 0, bytes.data(), directory.size), nullptr);
+  int failures = 0;
+  for (std::size_t i = 0; i < 200; ++i) {
+    std::string damaged = bytes;
+    damaged[i] = static_cast<char>(random_.below(256));
+    ASSERT_EQ(pages_.put(directory, 0, damaged.data(), directory.size), nullptr);
+    failures += !read(value);
+  }
+  EXPECT_GT(failures, 100);
+}
+
+}  // namespace
