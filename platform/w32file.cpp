@@ -48,6 +48,8 @@ VykMsg* flushDirectory(const std::string& directory) {
 class VykWin32BinaryFile : public VykAbsBinaryFile {
  public:
   ~VykWin32BinaryFile() override {
+    // A child that was forked meanwhile would keep the locks.
+    if (hasLocks_) setLock(F_UNLCK, 0, 0);
     if (handle_ >= 0) ::close(handle_);
   }
 
@@ -133,21 +135,56 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
     return nullptr;
   }
 
-  bool tryLock() override { return setLock(F_WRLCK); }
-  void unlock() override { setLock(F_UNLCK); }
+  bool tryLock() override { return setLock(F_WRLCK, 0, 1); }
+  void unlock() override { setLock(F_UNLCK, 0, 1); }
+  bool setMark(std::uint32_t state) override { return setLock(F_RDLCK, firstMark + state, 1); }
+  void removeMark(std::uint32_t state) override { setLock(F_UNLCK, firstMark + state, 1); }
+  bool isMarkedBefore(std::uint32_t state) override {
+    struct flock lock = rangeOf(F_WRLCK, firstMark, state);
+    return state > 0 && ownHandle() && ::fcntl(handle_, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+  }
 
  private:
-  // The lock belongs to this object, not to the process, and goes when either of them ends.
-  bool setLock(short type) {
+  // Locks are on bytes behind any that a file can have, but for the first one.
+  static constexpr off_t firstMark = off_t{1} << 48;
+
+  static struct flock rangeOf(short type, off_t from, off_t length) {
     struct flock lock = {};
     lock.l_type = type;
     lock.l_whence = SEEK_SET;
-    return ::fcntl(handle_, F_OFD_SETLK, &lock) == 0;
+    lock.l_start = from;
+    lock.l_len = length;
+    return lock;
+  }
+  // A lock belongs to this object, not to the process, and goes when either of them ends.
+  bool setLock(short type, off_t from, off_t length) {
+    if (type == F_UNLCK && process_ != ::getpid()) return true;  // the parent's
+    struct flock lock = rangeOf(type, from, length);
+    const bool done = ownHandle() && ::fcntl(handle_, F_OFD_SETLK, &lock) == 0;
+    hasLocks_ |= done && type != F_UNLCK;
+    return done;
+  }
+  // A child shares its handles with the parent, and with them the locks, until it opens the file itself.
+  bool ownHandle() {
+    const pid_t process = ::getpid();
+    if (process_ == process) return true;
+    const std::string path = "/proc/self/fd/" + std::to_string(handle_);
+    const int flags = ::fcntl(handle_, F_GETFL) & (O_ACCMODE | O_NONBLOCK);
+    const int own = ::open(path.c_str(), flags | O_CLOEXEC);
+    const bool done = own >= 0 && ::dup3(own, handle_, O_CLOEXEC) >= 0;
+    if (own >= 0) ::close(own);
+    if (done) {
+      process_ = process;
+      hasLocks_ = false;
+    }
+    return done;
   }
 
   int handle_ = -1;
   VykString name_;
   struct stat opened_ = {};
+  pid_t process_ = ::getpid();  // whose handle it is
+  bool hasLocks_ = false;
   std::string newIn_;  // the directory of a new file, until the first flush
 };
 
@@ -233,8 +270,14 @@ class SystemFiles : public VykFileSystem {
   // O_NONBLOCK keeps a pipe without a writer from holding up the call; regular files don't heed it.
   static bool openExisting(const std::string& path, bool writable, const VykString& name,
                            VykWin32BinaryFile& file) {
-    const int flags = (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK;
-    return file.takeHandle(::open(path.c_str(), flags), name);
+    const int flags = (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC;
+    int handle = ::open(path.c_str(), flags | O_NONBLOCK);
+    struct stat status;
+    if (handle < 0 && errno == EWOULDBLOCK && ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode)) {
+      // Somebody holds a lease on it, a file server for one, and gives it up when he is asked.
+      handle = ::open(path.c_str(), flags);
+    }
+    return file.takeHandle(handle, name);
   }
 };
 

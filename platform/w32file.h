@@ -45,6 +45,14 @@ class FYN_EXPORT VykAbsBinaryFile {
   virtual bool tryLock() = 0;
   virtual void unlock() = 0;
 
+  // A mark tells others that this object uses the state of the file with that number. Any number of objects
+  // may set the same one; each goes with its object, and with the process. After a fork the child marks and
+  // locks for itself, and what the parent set stays the parent's.
+  virtual bool setMark(std::uint32_t /*state*/) { return true; }
+  virtual void removeMark(std::uint32_t /*state*/) {}
+  // Whether another object has marked an older state.
+  virtual bool isMarkedBefore(std::uint32_t /*state*/) { return false; }
+
   // Reads exactly `count` bytes; fewer is the failure VYK_EOF, with those that there were in the buffer.
   VykMsg* read(const VykFileOffset& at, void* buffer, std::size_t count, std::size_t& got);
   VykMsg* read(const VykFileOffset& at, void* buffer, std::size_t count);

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <string>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "platform/testing/filesizelimit.h"
@@ -209,6 +210,49 @@ TEST_F(BinaryFiles, LocksAgainstEveryOtherObject) {
   EXPECT_TRUE(second->tryLock());
   second.reset();
   EXPECT_TRUE(first->tryLock());
+}
+
+TEST_F(BinaryFiles, TellOfStatesInUse) {
+  std::unique_ptr<VykAbsBinaryFile> reader, other, writer;
+  ASSERT_EQ(VykBinaryFileOpenRead(make("file").c_str(), reader), nullptr);
+  ASSERT_EQ(VykBinaryFileOpenRead(path("file").c_str(), other), nullptr);
+  ASSERT_EQ(VykBinaryFileOpenReadWrite(path("file").c_str(), writer), nullptr);
+  ASSERT_TRUE(writer->tryLock());
+  EXPECT_TRUE(reader->setMark(7));
+  EXPECT_TRUE(other->setMark(7));
+  EXPECT_FALSE(writer->isMarkedBefore(7));
+  EXPECT_TRUE(writer->isMarkedBefore(8));
+  reader->removeMark(7);
+  EXPECT_TRUE(writer->isMarkedBefore(8));
+  other.reset();
+  EXPECT_FALSE(writer->isMarkedBefore(UINT32_MAX));
+}
+
+// A child has the handles of its parent, but neither its locks nor a say in them.
+TEST_F(BinaryFiles, LockForOneProcess) {
+  std::unique_ptr<VykAbsBinaryFile> file, other;
+  ASSERT_EQ(VykBinaryFileOpenReadWrite(make("file").c_str(), file), nullptr);
+  ASSERT_EQ(VykBinaryFileOpenReadWrite(path("file").c_str(), other), nullptr);
+  ASSERT_TRUE(file->tryLock());
+  int steps[2];
+  ASSERT_EQ(::pipe(steps), 0);
+  const pid_t child = ::fork();
+  if (child == 0) {
+    file->unlock();
+    const bool isLocked = !file->tryLock();
+    char step;
+    const bool waited = ::write(steps[1], "", 1) == 1 && ::read(steps[0], &step, 0) == 0;
+    ::usleep(100'000);  // the parent gives it up meanwhile
+    ::_exit(isLocked && waited && file->tryLock() ? 0 : 1);
+  }
+  char step;
+  ASSERT_EQ(::read(steps[0], &step, 1), 1);
+  EXPECT_FALSE(other->tryLock());
+  file.reset();
+  int status = 1;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(other->tryLock());
 }
 
 }  // namespace

@@ -1,14 +1,26 @@
 #include "storage/fyndiskcache.h"
 
 #include <algorithm>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
 #include "platform/fynerrorhandler.h"
 #include "platform/fynresourcedictionary.h"
 
+FynDiskCache::FynDiskCache(std::unique_ptr<VykAbsBinaryFile> file)
+    : file_(std::move(file)), process_(::getpid()) {}
+
 FynDiskCache* FynDiskCache::current() {
   return static_cast<FynDiskCache*>(qoResourceLookup(fynOverflowFileSlot));
+}
+
+// A child that was forked goes on in a file of its own: the parent uses the space of the old one.
+FynDiskCache* FynDiskCache::own() {
+  FynDiskCache* cache = current();
+  const pid_t process = ::getpid();
+  if (!cache || cache->process_ == process) return cache;
+  return cache->moveTo(cache->file_->name() + "." + decimal(process)) ? cache : nullptr;
 }
 
 bool FynDiskCache::create(const VykString& name) {
@@ -29,7 +41,7 @@ void FynDiskCache::release() {
   FynDiskCache* cache = current();
   if (!cache || --cache->users_ > 0) return;
   qoResourceUnregister(fynOverflowFileSlot);
-  VykFileRemove(cache->file_->name().c_str());
+  cache->removeFile();
   delete cache;
 }
 
@@ -39,21 +51,29 @@ bool FynDiskCache::reopen(const VykString& name) {
     sMessage(fynInternal, 1266);
     return false;
   }
+  return cache->moveTo(name);
+}
+
+void FynDiskCache::removeFile() const {
+  if (process_ == ::getpid()) VykFileRemove(file_->name().c_str());
+}
+
+bool FynDiskCache::moveTo(const VykString& name) {
   std::unique_ptr<VykAbsBinaryFile> file;
   if (VykMsg* message = VykBinaryFileCreate(name.c_str(), file, 0, VykFileSystem::Access::userOnly)) {
     VykReportTrouble(message);
     sMessage(fynInternal, 4527, name);
     return false;
   }
-  const VykString oldName = cache->file_->name();
-  if (VykMsg* message = cache->copyTo(*file)) {
+  if (VykMsg* message = copyTo(*file)) {
     VykReportTrouble(message);
-    sMessage(fynInternal, 4526, oldName, name);
+    sMessage(fynInternal, 4526, file_->name(), name);
     VykFileRemove(name.c_str());
     return false;
   }
-  cache->file_ = std::move(file);
-  VykFileRemove(oldName.c_str());
+  removeFile();
+  file_ = std::move(file);
+  process_ = ::getpid();
   return true;
 }
 
@@ -101,7 +121,7 @@ void FynDiskCache::giveBack(Extents::iterator extent) {
 }
 
 std::int64_t FynDiskCache::write(const void* data, std::size_t length) {
-  FynDiskCache* cache = current();
+  FynDiskCache* cache = own();
   if (!cache || length == 0) return -1;
   const std::int64_t offset = cache->take(length);
   if (VykMsg* message = cache->file_->write(offset, data, length)) {
@@ -114,7 +134,7 @@ std::int64_t FynDiskCache::write(const void* data, std::size_t length) {
 }
 
 std::size_t FynDiskCache::read(std::int64_t offset, void* buffer, std::size_t length) {
-  FynDiskCache* cache = current();
+  FynDiskCache* cache = own();
   if (!cache) {
     sMessage(fynInternal, 1266);
     return 0;
@@ -131,7 +151,7 @@ std::size_t FynDiskCache::read(std::int64_t offset, void* buffer, std::size_t le
 }
 
 bool FynDiskCache::rewrite(std::int64_t offset, const void* data, std::size_t length) {
-  FynDiskCache* cache = current();
+  FynDiskCache* cache = own();
   if (!cache) return false;
   const auto extent = cache->used_.find(offset);
   if (extent == cache->used_.end() || extent->second < length) return false;
@@ -145,7 +165,7 @@ bool FynDiskCache::rewrite(std::int64_t offset, const void* data, std::size_t le
 }
 
 bool FynDiskCache::free(std::int64_t offset) {
-  FynDiskCache* cache = current();
+  FynDiskCache* cache = own();
   if (!cache) return false;
   const auto extent = cache->used_.find(offset);
   if (extent == cache->used_.end()) return false;

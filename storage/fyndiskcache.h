@@ -3,13 +3,14 @@
 // There is one temporary file per process, shared by all clients of the library. Its space is handed out in
 // extents, each named by its offset: the first free extent that is long enough, or else new space at the end.
 // Extents that are given back join their free neighbours; the file never shrinks. Nothing in it outlives the
-// process, so nobody waits for the disk.
+// process, so nobody waits for the disk. A child that was forked copies the file when it first needs it.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <sys/types.h>
 
 #include "platform/vykstring.h"
 #include "platform/w32file.h"
@@ -35,14 +36,19 @@ class FynDiskCache {
  private:
   using Extents = std::map<std::int64_t, std::size_t>;  // lengths by offset
 
-  explicit FynDiskCache(std::unique_ptr<VykAbsBinaryFile> file) : file_(std::move(file)) {}
+  explicit FynDiskCache(std::unique_ptr<VykAbsBinaryFile> file);
 
   static FynDiskCache* current();
+  // The same for whoever reads or writes.
+  static FynDiskCache* own();
+  bool moveTo(const VykString& name);
+  void removeFile() const;
   std::int64_t take(std::size_t length);
   void giveBack(Extents::iterator extent);
   VykMsg* copyTo(VykAbsBinaryFile& target) const;
 
   std::unique_ptr<VykAbsBinaryFile> file_;
+  pid_t process_;  // whose file it is
   std::int32_t users_ = 1;
   // Together they cover the file from its start to `end_`; no two free extents touch.
   Extents used_, free_;

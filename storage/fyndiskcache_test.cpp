@@ -82,4 +82,22 @@ TEST_F(DiskCache, TakesSpaceBackThatAFullDiskDenied) {
   EXPECT_EQ(write(block), 2000);
 }
 
+TEST_F(DiskCache, KeepsWhatParentAndChildStoreApart) {
+  const std::int64_t before = write("before");
+  const pid_t child = ::fork();
+  const std::string mine(900, child == 0 ? 'c' : 'p');
+  const std::int64_t after = write(mine);
+  ::usleep(10'000);
+  const bool isRight = read(before) == "before" && read(after) == mine;
+  if (child == 0) {
+    FynDiskCache::release();
+    ::_exit(isRight ? 0 : 1);
+  }
+  EXPECT_TRUE(isRight);
+  int status = 1;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory.path()), {}), 1);
+}
+
 }  // namespace

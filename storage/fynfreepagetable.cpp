@@ -71,6 +71,7 @@ VykMsg* FynPageManager::loadFreePages(std::size_t set) {
 }
 
 bool FynPageManager::takeFreePage(std::size_t set, FynPageId& page) {
+  if (!mayUseFreePages_) return false;
   FynFreePageTable& table = free_[set];
   if (table.offsets.empty() && table.below > 0) {
     // A chain that cannot be read is no reason to stop here. It will stop the commit.

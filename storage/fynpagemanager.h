@@ -6,6 +6,14 @@
 // before the transaction that replaces it has been committed, so the committed state survives a crash at any
 // moment.
 //
+// A reader keeps the state that it began with, whatever is committed meanwhile. While there are readers of
+// older states, a writer that starts waits a little for them; then it leaves their pages alone and takes new
+// ones from the end of the file. So a read transaction that never ends makes every write start wait, and lets
+// the file grow by all that is written. To begin one costs a few microseconds.
+//
+// After a fork the child's objects work as if they had been opened anew; a write transaction stays the
+// parent's.
+//
 //   start(fynWrite); allocate, put, setKey ...; readyCommit(); commit();      or abort() at any point before
 //   start(fynRead); get, getKey ...; commit();
 #pragma once
@@ -15,6 +23,7 @@
 #include <memory>
 #include <span>
 #include <string_view>
+#include <sys/types.h>
 #include <vector>
 
 #include "platform/vykerror.h"
@@ -72,15 +81,21 @@ class FynPageManager : public FynRoot {
 
   // Transactions.
   FynTransResult start(FynMode mode);
-  [[nodiscard]] VykMsg* readyCommit();
+  // No commit has an earlier time than `time`: so files that change together can have the same.
+  [[nodiscard]] VykMsg* readyCommit(std::uint32_t time = 0);
+  // The time that a commit would get at this moment.
+  std::uint32_t nextCommitTime() const;
   [[nodiscard]] VykMsg* commit();
   VykMsg* abort();
+  // Ends a ready transaction for this object, but leaves it on the disk, where `recover` finds it.
+  void leaveReady();
   FynTransResult transState();
   // What an interrupted transaction left behind: `restore` rolls it back, `recover` rolls one that was ready
   // forward.
   [[nodiscard]] VykMsg* restore();
   [[nodiscard]] VykMsg* recover();
-  FynMode transactionMode() const { return transactionMode_; }  // fynNoMode when none runs
+  // fynNoMode when none runs.
+  FynMode transactionMode() const { return transactionMode_; }
   bool inTransaction() const { return transactionMode() != fynNoMode; }
 
   // Pages. Offsets and lengths are within the page.
@@ -144,9 +159,12 @@ class FynPageManager : public FynRoot {
   bool lockFile() { return openMode_ != fynWrite || file_->tryLock(); }
   void endTransaction();
   [[nodiscard]] VykMsg* checkWritable() const;
+  [[nodiscard]] VykMsg* startRead();
+  void endRead();
   [[nodiscard]] VykMsg* startWrite();
+  bool haveOldReadersLeft();
   [[nodiscard]] VykMsg* startShadow();
-  [[nodiscard]] VykMsg* prepareCommit();
+  [[nodiscard]] VykMsg* prepareCommit(std::uint32_t time);
   [[nodiscard]] VykMsg* markReady(const FynPageId& shadowPage);
   [[nodiscard]] VykMsg* promoteShadow(const FynPageManagerHeader& header, std::uint32_t saveTime);
   [[nodiscard]] VykMsg* dropShadow();
@@ -189,6 +207,9 @@ class FynPageManager : public FynRoot {
   FynBufferPagePool pool_;
 
   FynMode transactionMode_ = fynNoMode;
+  pid_t process_ = 0;                    // that runs the transaction
+  std::uint32_t mark_ = 0;               // the state that others know to be read here
+  bool mayUseFreePages_ = true;          // no reader needs them any more
   bool keyPageMoved_ = false;            // to a page of this transaction
   std::uint32_t syncedTime_ = 0;         // the last commit time that is known to be on the disk
   VykFileOffset logicalEnd_;             // of the last page

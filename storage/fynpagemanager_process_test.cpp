@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/testing/temporarydirectory.h"
+#include "storage/fynbtreefile.h"
 #include "storage/fynpagemanager.h"
 #include "storage/testing/fynpageaccounting.h"
 
@@ -116,17 +117,8 @@ TEST_F(PageManagerProcesses, LoseNoCommitOfAnyWriter) {
   const pid_t reader = startProcess([&] {
     FynPageManager file(name.c_str(), fynRead, 0);
     for (Counters last, now; last.first < commits * writers / 2; last = now) {
-      std::uint32_t before = 0;
-      file.headerChanged(before);
-      if (file.start(fynRead) != qoTransSuccess) return false;
-      const bool failed = read(file, now);
-      if (file.commit()) return false;
-      // The pages of a state are only safe until the second commit after it.
-      if (file.headerChanged(before)) {
-        now = last;
-      } else if (failed || now.first != now.second || now.first < last.first) {
-        return false;
-      }
+      if (file.start(fynRead) != qoTransSuccess || read(file, now) || file.commit()) return false;
+      if (now.first != now.second || now.first < last.first) return false;
     }
     return true;
   });
@@ -152,6 +144,108 @@ TEST_F(PageManagerProcesses, LoseNoCommitOfAnyWriter) {
   EXPECT_GE(counters.first, reported + 1);
   EXPECT_LE(counters.first, reported + 1 + killed);
   EXPECT_EQ(accountForPages(directory.read("counter.db"), {}), "");
+}
+
+// However much is committed meanwhile, and whoever else reads.
+TEST_F(PageManagerProcesses, KeepTheStateOfAReader) {
+  constexpr int keys = 3000;
+  const auto keyOf = [](int i) { return std::to_string(i); };
+  FynPageManager file(name.c_str(), fynWrite, 16);
+  ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+  FynBTreeFile tree("tree", &file, 100, 100, 512, 512, 0);
+  const auto setAll = [&](const std::string& value) {
+    for (int i = 0; i < keys; ++i) ASSERT_EQ(tree.replace(keyOf(i), value), nullptr);
+    ASSERT_EQ(tree.commit(), nullptr);
+    ASSERT_EQ(file.readyCommit(), nullptr);
+    ASSERT_EQ(file.commit(), nullptr);
+  };
+  setAll("old");
+
+  FynPageManager readerFile(name.c_str(), fynRead, 0);
+  ASSERT_EQ(readerFile.start(fynRead), qoTransSuccess);
+  FynBTreeFile reader("tree", &readerFile, 1);
+  VykFileOffset length[3];
+  for (const int round : {0, 1, 2}) {
+    ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(tree.start(fynWrite, false), nullptr);
+    setAll("new" + std::to_string(round));
+    length[round] = file.length();
+  }
+  for (int i = 0; i < keys; ++i) {
+    std::string_view value;
+    ASSERT_EQ(reader.find(keyOf(i), value), nullptr);
+    ASSERT_EQ(value, "old");
+  }
+  EXPECT_GT(length[2], length[1]);
+  ASSERT_EQ(readerFile.commit(), nullptr);
+
+  // Then their pages are used again.
+  for (int round = 0; round < 4; ++round) {
+    ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(tree.start(fynWrite, false), nullptr);
+    setAll("last");
+  }
+  EXPECT_EQ(file.length(), length[2]);
+}
+
+// A server opens first and forks then.
+TEST_F(PageManagerProcesses, CountEachForThemselvesAfterAFork) {
+  constexpr int children = 3, commits = 100;
+  FynPageManager file(name.c_str(), fynWrite, 16);
+  ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+  const pid_t heir = startProcess([&] {
+    // The transaction is the parent's.
+    const std::uint32_t wrong = 99;
+    return file.setKey("first", &wrong, 4) && file.commit() && !file.abort() &&
+           file.start(fynWrite) == qoTransExternalWriteExist;
+  });
+  EXPECT_TRUE(succeeded(heir));
+  ASSERT_EQ(file.readyCommit(), nullptr);
+  ASSERT_EQ(file.commit(), nullptr);
+
+  std::vector<pid_t> processes;
+  for (int i = 0; i < children; ++i) {
+    processes.push_back(startProcess([&] {
+      for (int n = 0; n < commits; ++n) {
+        while (file.start(fynWrite) != qoTransSuccess) ::usleep(100);
+        Counters counters;
+        if (read(file, counters)) return false;
+        ++counters.first;
+        ++counters.second;
+        if (file.setKey("first", &counters.first, 4) || file.setKey("second", &counters.second, 4) ||
+            file.readyCommit() || file.commit()) {
+          return false;
+        }
+      }
+      return true;
+    }));
+  }
+  for (const pid_t process : processes) EXPECT_TRUE(succeeded(process));
+  Counters counters;
+  ASSERT_EQ(file.start(fynRead), qoTransSuccess);
+  ASSERT_EQ(read(file, counters), nullptr);
+  EXPECT_EQ(counters.first, 1U + children * commits);
+}
+
+TEST_F(PageManagerProcesses, LeaveAReadyTransactionToOthers) {
+  FynPageManager file(name.c_str(), fynWrite, 16), other(name.c_str(), fynWrite, 16);
+  ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+  const std::uint32_t two = 2, time = file.nextCommitTime() + 100;
+  ASSERT_EQ(file.setKey("first", &two, 4), nullptr);
+  ASSERT_EQ(file.readyCommit(time), nullptr);
+  file.leaveReady();
+  EXPECT_FALSE(file.inTransaction());
+  Counters counters;
+  ASSERT_EQ(file.start(fynRead), qoTransSuccess);
+  ASSERT_EQ(read(file, counters), nullptr);
+  EXPECT_EQ(counters.first, 1U);
+  ASSERT_EQ(file.commit(), nullptr);
+  EXPECT_EQ(other.start(fynWrite), qoTransReadyCommitExist);
+  ASSERT_EQ(other.recover(), nullptr);
+  ASSERT_EQ(file.start(fynRead), qoTransSuccess);
+  ASSERT_EQ(read(file, counters), nullptr);
+  EXPECT_EQ(counters.first, 2U);
+  EXPECT_EQ(file.commitTime(), time);
 }
 
 }  // namespace

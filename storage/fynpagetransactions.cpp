@@ -21,16 +21,30 @@
 //
 // The writer holds a lock on the file to the end of its transaction, and so does a recovery: neither can
 // start while another is at work. The lock goes with the process.
+//
+// A reader marks the state that it begins with. The pages that a commit gives up become free for the next
+// writer only when no older state than the committed one is marked.
 #include <algorithm>
 #include <array>
 #include <ctime>
+#include <unistd.h>
 
 #include "resources/iss.h"
 #include "storage/fynpagemanager.h"
 
 FynTransResult FynPageManager::start(FynMode mode) {
+  if (inTransaction() && process_ != ::getpid()) transactionMode_ = fynNoMode;  // the parent's
   if (inTransaction()) return qoTransThisProcessExist;
-  if (mode == fynWrite && !lockFile()) {
+  process_ = ::getpid();
+  if (mode == fynRead) {
+    if (VykMsg* cause = startRead()) {
+      VykReportTrouble(VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_));
+      return qoTransError;
+    }
+    transactionMode_ = mode;
+    return qoTransSuccess;
+  }
+  if (!lockFile()) {
     const FynTransResult state = transState();
     return state == qoTransSuccess ? qoTransExternalWriteExist : state;
   }
@@ -39,14 +53,12 @@ FynTransResult FynPageManager::start(FynMode mode) {
     endTransaction();
     return qoTransError;
   }
-  if (mode == fynWrite && !header_.shadowPage.isNull()) {
+  if (!header_.shadowPage.isNull()) {
     const FynTransResult state = transState();
     endTransaction();
     return state;
   }
   transactionMode_ = mode;
-  if (mode != fynWrite) return qoTransSuccess;
-
   if (VykMsg* cause = startWrite()) {
     VykReportTrouble(cause);
     if (abort()) endTransaction();
@@ -60,8 +72,42 @@ void FynPageManager::endTransaction() {
   if (openMode_ == fynWrite) file_->unlock();
 }
 
+// A writer that starts behind the mark sees it. One that started before it can be told by the header, which
+// then has changed.
+VykMsg* FynPageManager::startRead() {
+  for (std::uint32_t time = header_.lastCommitTime;;) {
+    if (!file_->setMark(time)) return VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name_);
+    mark_ = time;
+    FynPageManagerHeader now;
+    VykMsg* cause = readFileHeader(now);
+    const bool isKnown = interop_.saveTime == time && interop_.state == FynInteropState::committed &&
+                         now.interopPage == header_.interopPage && logicalEnd_ == interop_.committedLength;
+    if (!cause && now.lastCommitTime == time && isKnown) return nullptr;
+    if (!cause) cause = refreshHeaders();
+    if (!cause && header_.lastCommitTime == time) return nullptr;
+    endRead();
+    if (cause) return cause;
+    time = header_.lastCommitTime;
+  }
+}
+
+void FynPageManager::endRead() {
+  file_->removeMark(mark_);
+}
+
+bool FynPageManager::haveOldReadersLeft() {
+  constexpr int milliseconds = 50;
+  for (int i = 0; i < milliseconds; ++i) {
+    if (!file_->isMarkedBefore(header_.lastCommitTime)) return true;
+    ::usleep(1000);
+  }
+  return false;
+}
+
 VykMsg* FynPageManager::checkWritable() const {
-  if (transactionMode_ == fynWrite && interop_.state == FynInteropState::running) return nullptr;
+  if (transactionMode_ == fynWrite && interop_.state == FynInteropState::running && process_ == ::getpid()) {
+    return nullptr;
+  }
   return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(interop_.state), name_);
 }
 
@@ -69,6 +115,7 @@ VykMsg* FynPageManager::startWrite() {
   interop_.state = FynInteropState::running;
   keyPageMoved_ = false;
   pieces_.clear();
+  mayUseFreePages_ = haveOldReadersLeft();
   if (VykMsg* cause = readDirectory(free_)) return cause;
   freed_.assign(free_.size(), {});
   VykMsg* cause = startShadow();
@@ -91,13 +138,13 @@ VykMsg* FynPageManager::startShadow() {
   return writeFileHeader(header_);
 }
 
-VykMsg* FynPageManager::readyCommit() {
+VykMsg* FynPageManager::readyCommit(std::uint32_t time) {
   if (transactionMode_ != fynWrite || interop_.state == FynInteropState::ready) return nullptr;
   if (VykMsg* cause = checkWritable()) return cause;
   // After a failure, or without memory, the lists of free pages are half joined: there is no second try.
   VykMsg* cause = nullptr;
   try {
-    cause = prepareCommit();
+    cause = prepareCommit(time);
   } catch (...) {
     interop_.state = FynInteropState::committed;
     throw;
@@ -106,15 +153,19 @@ VykMsg* FynPageManager::readyCommit() {
   return cause;
 }
 
-VykMsg* FynPageManager::prepareCommit() {
+// Other processes notice a commit by its time, so no two have the same.
+std::uint32_t FynPageManager::nextCommitTime() const {
+  return std::max(
+      {static_cast<std::uint32_t>(std::time(nullptr)), interop_.saveTime + 1, header_.lastCommitTime + 1});
+}
+
+VykMsg* FynPageManager::prepareCommit(std::uint32_t time) {
   if (!noPageSets()) {
     if (VykMsg* cause = saveFreePageTables()) return cause;
   }
   if (VykMsg* cause = pool_.flush(*file_)) return cause;
 
-  // Other processes notice a commit by its time, so no two have the same.
-  interop_.saveTime = std::max(
-      {static_cast<std::uint32_t>(std::time(nullptr)), interop_.saveTime + 1, header_.lastCommitTime + 1});
+  interop_.saveTime = std::max(time, nextCommitTime());
   interop_.committedLength = logicalEnd_;
   VykMsg* cause = writeInteropHeader(header_.shadowPage, FynInteropState::running);
   if (!cause) cause = file_->flush();
@@ -125,7 +176,7 @@ VykMsg* FynPageManager::prepareCommit() {
 
 VykMsg* FynPageManager::commit() {
   if (transactionMode_ == fynRead) return abort();
-  if (transactionMode_ != fynWrite || interop_.state != FynInteropState::ready) {
+  if (transactionMode_ != fynWrite || interop_.state != FynInteropState::ready || process_ != ::getpid()) {
     return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(interop_.state), name_);
   }
   interop_.state = FynInteropState::committed;
@@ -164,9 +215,25 @@ VykMsg* FynPageManager::cutFile(const VykFileOffset& length) {
   return nullptr;
 }
 
+void FynPageManager::leaveReady() {
+  if (transactionMode_ != fynWrite || interop_.state != FynInteropState::ready) return;
+  // What is in memory is neither the committed state nor the next one.
+  pool_.reset();
+  interop_.saveTime = 0;
+  interop_.state = FynInteropState::committed;
+  endTransaction();
+}
+
 VykMsg* FynPageManager::abort() {
   if (transactionMode_ != fynWrite) {
+    if (transactionMode_ == fynRead) endRead();
     transactionMode_ = fynNoMode;
+    return nullptr;
+  }
+  if (process_ != ::getpid()) {  // the parent's goes on
+    transactionMode_ = fynNoMode;
+    interop_.saveTime = 0;
+    pool_.reset();
     return nullptr;
   }
   pool_.reset();
