@@ -4,7 +4,13 @@
 
 #include <exception>
 
+#include "documents/components/fyndatabaseinfo.h"
 #include "platform/vykerrorprocessor.h"
+
+// The database behind the application's handle.
+inline FynDatabaseInfo& FynDatabaseOf(sDatabase* handle) {
+  return *static_cast<FynDatabaseInfo*>(handle);
+}
 
 // Runs a function that returns a message, and gives its code. Containers that run out of memory give
 // VYK_MEMORY.

@@ -10,8 +10,7 @@
 #include <string>
 #include <utility>
 
-#include "engine/sdatabase.h"
-#include "language/components/testing/shippedlanguage.h"
+#include "documents/components/testing/testdatabase.h"
 #include "platform/testing/clientmessages.h"
 #include "resources/lss.h"
 
@@ -79,21 +78,11 @@ TEST(SharedLibrary, Loads) {
 }
 #endif
 
-class Database : public sDatabase {
- public:
-  explicit Database(const std::string& language) : languageSystem_(makeShippedLanguage(language)) {}
-  FynLanguageSystem& languageSystem() override { return *languageSystem_; }
-  bool indexIsStemmed() const override { return isStemmed; }
-
-  bool isStemmed = true;
-
- private:
-  VykPointer<FynLanguageSystem> languageSystem_;
-};
-
 class ApiTest : public testing::Test {
  protected:
-  Database english_{"english"}, german_{"german"};
+  ApiTest() { english_.set(SCHEMA_KEY_IndexStemming, 1); }
+
+  TestDatabase english_, german_{"test.db", {}, "german"};
 };
 
 TEST_F(ApiTest, ServesAnApplicationInC) {
@@ -260,7 +249,7 @@ TEST_F(TextTest, LetsTokensOutliveTheDatabase) {
   EXPECT_EQ(sTokenStem(token), 0);  // one that no scan made
   EXPECT_EQ(sTokenIsNumber(token, nullptr), 0);
   {
-    Database closed("english");
+    TestDatabase closed;
     sText* text = sTextNew(&closed, 0);
     int firstTruncated = 0;
     sTextPutZString(text, "dogs 42");
@@ -312,7 +301,7 @@ TEST_F(ApiTest, TakesTheNextWordOutOfAText) {
     EXPECT_EQ(words(sScanWordDB, english_, c.text), c.words) << c.text;
     EXPECT_EQ(words(sScanTermDB, english_, c.text), c.terms) << c.text;
   }
-  english_.isStemmed = false;
+  english_.set(SCHEMA_KEY_IndexStemming, 0);
   EXPECT_EQ(words(sScanTermDB, english_, "the dogs"), "DOGS 8 ");
 }
 
@@ -347,7 +336,7 @@ TEST_F(ApiTest, SaysHowMuchRoomAWordNeeds) {
 
 TEST_F(ApiTest, CanonizesWordsAndKnowsStopWords) {
   const struct {
-    Database& database;
+    TestDatabase& database;
     std::string word, canonical;
     int size, result, length;
     int isStopWord;

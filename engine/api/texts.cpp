@@ -8,7 +8,6 @@
 
 #include "engine/api/boundary.h"
 #include "engine/api/fyn24b.h"
-#include "engine/sdatabase.h"
 #include "resources/lss.h"
 
 // Tokens point to the language system that made them, so whoever holds tokens holds a reference to it: a
@@ -45,7 +44,7 @@ bool hasToken(const sTokenList& list, int index) {
 }  // namespace
 
 sText* sTextNew(sDatabase* database, int capacity) {
-  auto* text = new (std::nothrow) sText{VykPointer(&database->languageSystem()), FynTextBuffer(capacity)};
+  auto* text = new (std::nothrow) sText{VykPointer(&FynDatabaseOf(database).languageSystem()), FynTextBuffer(capacity)};
   if (text && text->buffer.capacity() < capacity) delete std::exchange(text, nullptr);
   return text;
 }

@@ -6,7 +6,6 @@
 #include "engine/api/boundary.h"
 #include "engine/api/fyn24b.h"
 #include "engine/fynnextword.h"
-#include "engine/sdatabase.h"
 
 namespace {
 
@@ -38,8 +37,8 @@ int sScanTermDB(sDatabase* database, const char* text, int textLength, int* curs
                 int outputSize, int* outputLength) {
   if (*cursor < 0 || *cursor >= textLength) return 0;
   unsigned flags = FynLanguageSystem::decompoundWords;
-  if (database->indexIsStemmed()) flags |= FynLanguageSystem::stemWords;
-  return scanWord(database->languageSystem(), viewOf(text, textLength), cursor, flags, output, outputSize,
+  if (FynDatabaseOf(database).schema().isIndexStemming()) flags |= FynLanguageSystem::stemWords;
+  return scanWord(FynDatabaseOf(database).languageSystem(), viewOf(text, textLength), cursor, flags, output, outputSize,
                   outputLength);
 }
 
@@ -47,14 +46,14 @@ int sScanWordDB(sDatabase* database, const char* text, int textLength, int* curs
                 int outputSize, int* outputLength) {
   *outputLength = 0;
   if (*cursor < 0 || *cursor >= textLength) return 0;
-  return scanWord(database->languageSystem(), viewOf(text, textLength), cursor,
+  return scanWord(FynDatabaseOf(database).languageSystem(), viewOf(text, textLength), cursor,
                   FynLanguageSystem::keepStopWords, output, outputSize, outputLength);
 }
 
 int sStopWordDB(sDatabase* database, const char* word, int length) {
   FynTextBuffer buffer;
   buffer.borrow(const_cast<char*>(word), std::max(length, 0));  // to be read only
-  return database->languageSystem().stopWords().isStopWord(buffer);
+  return FynDatabaseOf(database).languageSystem().stopWords().isStopWord(buffer);
 }
 
 int sCanonizeWordDB(sDatabase* database, char* word, int size, int* length) {
@@ -63,7 +62,7 @@ int sCanonizeWordDB(sDatabase* database, char* word, int size, int* length) {
     VykReportWarning(message);
     return 1;
   }
-  if (!FynSucceeds([&] { return database->languageSystem().canonize(canonical); })) {
+  if (!FynSucceeds([&] { return FynDatabaseOf(database).languageSystem().canonize(canonical); })) {
     *length = 0;
     return 1;
   }

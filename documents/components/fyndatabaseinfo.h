@@ -1,0 +1,32 @@
+// FynDatabaseInfo: what readers and views may know of the database that a document belongs to.
+#pragma once
+
+#include <span>
+
+#include "language/framework/fynlanguagesystem.h"
+#include "platform/vykstring.h"
+#include "schema/fynschema.h"
+
+// A database or an environment, as the C API hands it to the application.
+struct sDatabase {
+  virtual ~sDatabase() = default;
+};
+
+// A field of the database, with what it is marked for.
+struct FynField {
+  VykString name;  // in canonical form
+  bool display = true, search = true, title = false, indexed = true, hypertext = false, key = false;
+};
+
+class FynDatabaseInfo : public sDatabase {
+ public:
+  virtual const VykString& name() const = 0;
+  // Relative names of containers begin in its directory.
+  virtual const VykString& path() const = 0;
+  // Field n stands at n - 1. What this client may not show or search isn't marked so; every client indexes
+  // the same.
+  virtual std::span<const FynField> fields() = 0;
+  virtual const FynSchema& schema() const = 0;
+  // Stays in use as long as somebody holds a reference.
+  virtual FynLanguageSystem& languageSystem() = 0;
+};
