@@ -1,0 +1,105 @@
+#include "documents/components/fynasciirecord.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "platform/fynerrorhandler.h"
+#include "schema/fyncharmap.h"
+
+namespace {
+
+constexpr const char* APP = "ASCII File";
+
+int canInstantiate(FynErrorHandler*, FynDatabaseInfo* database, FynRecordKeys& keys, int level) {
+  const std::string_view name = FynRecordKeys::nameIn(keys.recordClass());
+  const std::string_view app = FynRecordKeys::nameIn(keys.app());
+  if (level > 1 || (!name.empty() && name != FynAsciiRecord::NAME) || (!app.empty() && app != APP)) return 0;
+  if (name.empty() && app.empty() && keys.cntnr().empty()) return 0;
+  FynContainer container;
+  if (!keys.cntnr().empty() && container.open(*database, keys.cntnr())) return 0;
+  keys.setClass(FynAsciiRecord::NAME);
+  keys.setApp(APP);
+  return 1;
+}
+
+bool keySizes(FynErrorHandler*, FynDatabaseInfo*, sSTORAGEKEYtag& sizes) {
+  sizes.appLength = static_cast<int>(std::strlen(APP));
+  sizes.cntnrLength = sizeof sizes.cntnr;
+  sizes.recLength = 2 * sizeof(std::uint32_t);
+  return true;
+}
+
+// Most of a text needs no change: eight bytes at a time are passed that are neither zero nor above 127.
+void blankSigns(std::span<char> text) {
+  const auto change = [](char& byte) {
+    const auto value = static_cast<unsigned char>(byte);
+    if (value == 0 || (value >= 128 && !FynCharMap::isLetter(value))) byte = ' ';
+  };
+  constexpr std::uint64_t ones = 0x0101010101010101, highBits = 0x8080808080808080;
+  std::size_t at = 0;
+  for (std::uint64_t eight; at + sizeof eight <= text.size(); at += sizeof eight) {
+    std::memcpy(&eight, &text[at], sizeof eight);
+    if (((eight - ones) | eight) & highBits) std::for_each_n(&text[at], sizeof eight, change);
+  }
+  std::for_each(text.begin() + static_cast<std::ptrdiff_t>(at), text.end(), change);
+}
+
+}  // namespace
+
+FynRecordClass* FynAsciiRecord::makeClass(FynErrorHandler* handler) {
+  return new FynGenericRecordFactory(
+      handler, NAME, nullptr, nullptr,
+      [](FynErrorHandler* errorHandler, const FynRecordKeys& keys, FynDatabaseInfo* database,
+         std::int32_t docid,
+         FynEncrypter*) { return FynViewOf(new FynAsciiRecord(errorHandler, keys, database, docid)); },
+      keySizes, canInstantiate);
+}
+
+FynAsciiRecord::FynAsciiRecord(FynErrorHandler* handler, const FynRecordKeys& keys, FynDatabaseInfo* database,
+                               std::int32_t docid)
+    : FynAbstractRCAReader(handler, database, docid, "FYN_RECORD_POLICY"),
+      name_(FynRecordKeys::nameIn(keys.cntnr())),
+      start_(keys.recNumber(0)),
+      length_(keys.recNumber(1)) {
+  if (container_.open(*database, name_)) {
+    handler->internal(4185, FynContainer::resolve(*database, name_));
+    created(false);
+  } else if (length_ == 0) {
+    length_ = container_.length() - std::min(start_, container_.length());
+  }
+}
+
+bool FynAsciiRecord::getStorageKeys(FynRecordKeys& keys) {
+  keys.reset();
+  keys.setRecNumbers({start_, length_});
+  return keys.setClass(NAME) && keys.setApp(APP) && keys.setCntnr(name_);
+}
+
+std::int32_t FynAsciiRecord::size() {
+  return static_cast<std::int32_t>(std::min<std::uint32_t>(length_, FynTextBuffer::unlimited));
+}
+
+std::int32_t FynAsciiRecord::read(FynTextBuffer& piece, std::int32_t& field, std::uint32_t& position) {
+  const std::int32_t count = read(piece, position);
+  if (count <= 0) return count;
+  blankSigns({piece.data(), static_cast<std::size_t>(count)});
+  position += static_cast<std::uint32_t>(count);
+  field = 1;
+  return count;
+}
+
+std::int32_t FynAsciiRecord::read(FynTextBuffer& bytes, std::uint32_t offset) {
+  bytes.clear();
+  if (offset >= length_) return 0;
+  std::size_t got = 0;
+  const auto room = static_cast<std::uint32_t>(bytes.capacity());
+  if (VykMsg* cause = container_.read(std::uint64_t{start_} + offset, bytes.data(),
+                                      std::min(room, length_ - offset), got)) {
+    VykReportTrouble(cause);
+    errHandler()->internal(4189, offset);
+    return -1;
+  }
+  bytes.length(static_cast<std::int32_t>(got));
+  return bytes.length();
+}

@@ -1,0 +1,140 @@
+#include "documents/components/fynregisterreaders.h"
+
+#include <dlfcn.h>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "documents/components/fynasciirecord.h"
+#include "documents/components/fynfieldlines.h"
+#include "documents/components/fynrecordlines.h"
+#include "documents/framework/fynviewclass.h"
+#include "platform/fynerrorhandler.h"
+#include "platform/fynhost.h"
+#include "platform/qopath.h"
+
+namespace {
+
+using CreateView = FynGenericViewFactory::CreateFunction;
+
+FynView reported(FynErrorHandler* handler, std::int32_t message, FynView view) {
+  if (!view) handler->internal(message);
+  return view;
+}
+
+template <bool FynField::*mark>
+FynView createFieldLines(FynErrorHandler* handler, const char*, const char*, const FynView& lower) {
+  constexpr bool isIndexed = mark == &FynField::indexed;
+  return reported(handler, isIndexed ? 3000 : 4444,
+                  FynViewOf(new FynDisplayView(handler,
+                                               isIndexed ? "FYN_TEXT_LINES_PROTOCOL/FYN_INDEX_POL"
+                                                         : "FYN_TEXT_LINES_PROTOCOL/FYN_DISP_POL",
+                                               lower, mark)));
+}
+
+FynView createTitles(FynErrorHandler* handler, const char*, const char*, const FynView& lower) {
+  const FynSummaryView::Limits limits = {FynSystemNumber(238, 100), FynSystemNumber(239, 5),
+                                         FynSystemNumber(240, 2)};
+  return reported(handler, 3000,
+                  FynViewOf(new FynSummaryView(handler, "FYN_TEXT_LINES_PROTOCOL/FYN_TITLE_POL", lower,
+                                               &FynField::title, limits)));
+}
+
+FynView createReferences(FynErrorHandler* handler, const char*, const char*, const FynView& lower) {
+  return reported(handler, 3000,
+                  FynViewOf(new FynSummaryView(handler, "FYN_TEXT_LINES_PROTOCOL/FYN_HYPER_POL", lower,
+                                               &FynField::hypertext, {FynSystemNumber(257, 200)})));
+}
+
+FynView createRecordLines(FynErrorHandler* handler, const char*, const char*, const FynView& lower) {
+  return reported(handler, 4233,
+                  FynViewOf(new FynRecordLines(handler, "FYN_TEXT_LINES_PROTOCOL/FYN_ASCII_POL", lower)));
+}
+
+constexpr const char* firstView = "Fyn_TextLines_TextLines_Hypertext";
+
+// The last is asked first.
+constexpr struct {
+  const char *name, *pairs, *protocolOn;
+  CreateView create;
+  std::int32_t failure;
+} views[] = {
+    {firstView, "FYN_TEXT_LINES_PROTOCOL/FYN_HYPER_POL", FynTextLinesMixin::PROTOCOL, createReferences, 4279},
+    {"Fyn_TextLines_TextLines_Indexable", "FYN_TEXT_LINES_PROTOCOL/FYN_INDEX_POL",
+     FynTextLinesMixin::PROTOCOL, createFieldLines<&FynField::indexed>, 4268},
+    {"Fyn_TextLines_TextLines_Summary", "FYN_TEXT_LINES_PROTOCOL/FYN_TITLE_POL", FynTextLinesMixin::PROTOCOL,
+     createTitles, 4269},
+    {"Fyn_TextLines_TextLines_Expand", "FYN_TEXT_LINES_PROTOCOL/FYN_EXPAND_POL", FynTextLinesMixin::PROTOCOL,
+     createFieldLines<&FynField::display>, 4270},
+    {"Fyn_TextLines_TextLines_Display", "FYN_TEXT_LINES_PROTOCOL/FYN_DISP_POL", FynTextLinesMixin::PROTOCOL,
+     createFieldLines<&FynField::display>, 4270},
+    {"FYN_TEXTLIN_VYKREC_TRANSDUCER", "FYN_TEXT_LINES_PROTOCOL/FYN_ASCII_POL", FynVykRecordMixin::PROTOCOL,
+     createRecordLines, 4271},
+};
+
+// Made when the defaults file names them.
+constexpr struct {
+  const char* name;
+  FynRecordClass* (*make)(FynErrorHandler*);
+  std::int32_t failure;
+} formats[] = {
+    {FynAsciiRecord::NAME, FynAsciiRecord::makeClass, 4264},
+};
+
+// The libraries that are in use.
+std::vector<void*>& readerLibraries() {
+  static std::vector<void*> libraries;
+  return libraries;
+}
+
+void loadReaderLibrary(FynObject* environment, std::string_view name) {
+  constexpr const char* entry = "registerDLLReader";
+  const VykString path = qoIsAbsolute(name) ? VykString(name) : qoJoinPath(qoLibraryDir(), name);
+  void* library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (void* function = library ? ::dlsym(library, entry) : nullptr) {
+    readerLibraries().push_back(library);
+    reinterpret_cast<void (*)(FynObject*)>(function)(environment);
+    return;
+  }
+  if (library) ::dlclose(library);
+  environment->errHandler()->warning("%s", FynSystemString(35));
+  environment->errHandler()->internal(355, name, entry);
+}
+
+void loadReaderLibraries(FynObject* environment) {
+  const VykString names = FynSystemString(27);
+  if (names.compareTo("NULL", true) == 0 || names.compareTo("(null)", true) == 0) return;
+  constexpr std::string_view separators = " ,\t";
+  std::string_view rest = names;
+  while ((rest = rest.substr(std::min(rest.find_first_not_of(separators), rest.size()))) != "") {
+    const std::string_view name = rest.substr(0, rest.find_first_of(separators));
+    loadReaderLibrary(environment, name);
+    rest.remove_prefix(name.size());
+  }
+}
+
+}  // namespace
+
+void FynRegisterReaders(FynObject* environment) {
+  if (FynViewClass::FindViewClass(firstView)) return;
+  FynErrorHandler* handler = environment->errHandler();
+  const VykString wanted = FynSystemString(32);
+  for (const auto& format : formats) {
+    if (wanted.find(format.name) != VykString::npos && !format.make(handler))
+      handler->internal(format.failure);
+  }
+  for (const auto& view : views) {
+    if (!new FynGenericViewFactory(handler, view.name, view.pairs, view.protocolOn, view.create)) {
+      handler->internal(view.failure);
+    }
+  }
+  loadReaderLibraries(environment);
+}
+
+void FynUnregisterReaders() {
+  FynViewClass::Destruct();
+  FynRecordClass::Destruct();
+  FynContainer::endSharing();
+  for (void* library : readerLibraries()) ::dlclose(library);
+  readerLibraries().clear();
+}
