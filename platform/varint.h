@@ -14,14 +14,18 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 constexpr std::size_t qoVarintMaxSize = 10;
 
+// Of a number as it lies in memory, and back.
+constexpr std::uint64_t qoBigEndian(std::uint64_t value) {
+  return std::endian::native == std::endian::big ? value : __builtin_bswap64(value);
+}
+
+// A byte for each 7 bits, as a product: this is in the innermost loops.
 constexpr std::size_t qoVarintSize(std::uint64_t value) {
-  const auto bits = static_cast<int>(std::bit_width(value));
-  if (bits == 64) return 10;
-  if (bits > 56) return 9;
-  return bits == 0 ? 1 : static_cast<std::size_t>(bits + 6) / 7;
+  return (9 * static_cast<std::size_t>(std::bit_width(value)) + 64) / 64;
 }
 
 // Writes the shortest form and moves the cursor past it; there must be room for it.
@@ -38,6 +42,16 @@ constexpr void qoVarintPut(unsigned char*& cursor, std::uint64_t value) {
   cursor[-static_cast<std::ptrdiff_t>(size)] |= leadingOnes;
 }
 
+// The same for a value below 2^56 where there is room for 8 bytes, of which those behind the form may change:
+// without a branch, so the lengths of mixed numbers cost nothing.
+inline void qoVarintPutWide(unsigned char*& cursor, std::uint64_t value) {
+  const std::size_t size = qoVarintSize(value);
+  const std::uint64_t leadingOnes = ~std::uint64_t{1} << (64 - size);
+  const std::uint64_t form = qoBigEndian(value << (64 - 8 * size) | leadingOnes);
+  std::memcpy(cursor, &form, sizeof form);
+  cursor += size;
+}
+
 // The length of the form that starts at `cursor`; 0 when it does not end before `end`.
 constexpr std::size_t qoVarintSizeAt(const unsigned char* cursor, const unsigned char* end) {
   const auto room = static_cast<std::size_t>(end - cursor);
@@ -49,9 +63,14 @@ constexpr std::size_t qoVarintSizeAt(const unsigned char* cursor, const unsigned
 
 // Reads one number and moves the cursor past it; false, with nothing changed, when it does not end before
 // `end`.
-constexpr bool qoVarintGet(const unsigned char*& cursor, const unsigned char* end, std::uint64_t& value) {
-  if (cursor != end && *cursor < 0x80) {
-    value = *cursor++;
+inline bool qoVarintGet(const unsigned char*& cursor, const unsigned char* end, std::uint64_t& value) {
+  if (end - cursor >= 8 && *cursor < 0xFF) {
+    // All lengths alike, without a branch.
+    std::uint64_t form;
+    std::memcpy(&form, cursor, sizeof form);
+    const int ones = std::countl_one(*cursor);
+    value = qoBigEndian(form) << (ones + 1) >> (ones + 1) >> (56 - 8 * ones);
+    cursor += ones + 1;
     return true;
   }
   const std::size_t size = qoVarintSizeAt(cursor, end);

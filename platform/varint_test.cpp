@@ -56,18 +56,25 @@ TEST(Varint, KeepsValueAndOrderAndRefusesCutForms) {
     const std::string form = formOf(value);
     EXPECT_EQ(form.size(), qoVarintSize(value)) << value;
     EXPECT_LT(previous, form) << value;
+    if (unsigned char wide[8], *end = wide; value < std::uint64_t{1} << 56) {
+      qoVarintPutWide(end, value);
+      EXPECT_EQ(std::string(wide, end), form) << value;
+    }
     previous = form;
 
     // In a block of exactly this size the sanitizer sees every byte read too much.
-    const std::vector<unsigned char> bytes(form.begin(), form.end());
-    const unsigned char* const end = bytes.data() + bytes.size();
-    const unsigned char* cursor = bytes.data();
-    std::uint64_t read = 1;
-    for (const unsigned char* cut = cursor; cut < end; ++cut) EXPECT_FALSE(qoVarintGet(cursor, cut, read));
-    EXPECT_EQ(read, 1u);
-    EXPECT_TRUE(qoVarintGet(cursor, end, read));
-    EXPECT_EQ(read, value);
-    EXPECT_EQ(cursor, end);
+    for (const std::size_t behind : {0, 8}) {
+      std::vector<unsigned char> bytes(form.begin(), form.end());
+      bytes.insert(bytes.end(), behind, 0xA5);
+      const unsigned char* const end = bytes.data() + form.size();
+      const unsigned char* cursor = bytes.data();
+      std::uint64_t read = 1;
+      for (const unsigned char* cut = cursor; cut < end; ++cut) EXPECT_FALSE(qoVarintGet(cursor, cut, read));
+      EXPECT_EQ(read, 1u);
+      EXPECT_TRUE(qoVarintGet(cursor, end + behind, read));
+      EXPECT_EQ(read, value);
+      EXPECT_EQ(cursor, end);
+    }
   }
 }
 

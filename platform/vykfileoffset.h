@@ -85,7 +85,7 @@ class FYN_EXPORT VykFileOffset {
   // The stored form of variable length: the 48-bit word, its top bit the sign.
   constexpr void get(unsigned char*& cursor) const { qoVarintPut(cursor, word_); }
   // Takes such a form; false when it does not end before `end`.
-  constexpr bool put(const unsigned char*& cursor, const unsigned char* end) {
+  bool put(const unsigned char*& cursor, const unsigned char* end) {
     std::uint64_t word = 0;
     if (!qoVarintGet(cursor, end, word)) return false;
     word_ = word & (signBit | magnitudeMask);
