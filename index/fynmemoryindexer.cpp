@@ -1,0 +1,232 @@
+#include "index/fynmemoryindexer.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "index/fynstoredremovals.h"
+#include "index/postings/fynplochomper.h"
+#include "platform/fynerrorhandler.h"
+#include "platform/fynhost.h"
+#include "resources/qe2.h"
+
+namespace {
+
+constexpr int progressLine = 99, segmentLine = 292, noProgressLine = 294, memoryLine = 295;
+constexpr int arityWhileAddingLine = 296, arityAtEndLine = 297;
+constexpr std::int32_t numberWidth = 10;
+
+std::size_t memoryFor(const FynMemoryIndexer::Options& options) {
+  if (options.memory != 0) return options.memory;
+  return static_cast<std::size_t>(std::max(FynSystemNumber(memoryLine), 0));
+}
+
+std::size_t arityOf(int line) {
+  return static_cast<std::size_t>(std::clamp(FynSystemNumber(line, 16), 2, 64));
+}
+
+}  // namespace
+
+FynMemoryIndexer::FynMemoryIndexer(FynInvFile& index, FynLanguageSystem& languageSystem,
+                                   const Options& options, FynInterrupt* interrupt)
+    : index_(index),
+      languageSystem_(languageSystem),
+      options_(options),
+      interrupt_(interrupt),
+      memory_(memoryFor(options)),
+      table_(languageSystem, memory_ / 4 * 3) {}
+
+std::int32_t FynMemoryIndexer::indexText(std::int32_t docid, int field, int mode, bool whole,
+                                         FynTextBuffer& text) {
+  if (field < 1 || field > 255 || hasFailed_) return -1;
+  if (docid != docid_ || mode != mode_) {
+    docid_ = docid;
+    mode_ = mode;
+    positions_.fill(0);
+    segments_.fill(1);
+  }
+  std::int32_t added = 0;
+  VykMsg* const cause = scanText(field, mode, whole, text, added);
+  if (!cause) return added;
+  hasFailed_ = true;
+  if (cause->errorCode() != VYK_INTERRUPT) VykReportWarning(cause);
+  return -1;
+}
+
+// What stands behind the last word stays in the text, so that a paragraph that ends there is seen as a whole.
+VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffer& text,
+                                   std::int32_t& added) {
+  const FynParagraphScanner& paragraphs = languageSystem_.paragraphScanner();
+  const std::size_t shortestBreak = paragraphs.paragraphMarker().size();
+  const unsigned flags = (options_.decompound ? FynLanguageSystem::decompoundWords : 0U) |
+                         (options_.stem ? FynLanguageSystem::stemWords : 0U);
+  auto taken = static_cast<std::size_t>(text.position());
+  const auto passTo = [&](std::size_t position) {
+    if (options_.indexSize != full || position < taken + shortestBreak) return;
+    const std::size_t breaks = paragraphs.scanParagraphs(text.view(), taken, position).count;
+    segments_[static_cast<std::size_t>(field)] += static_cast<std::int32_t>(breaks);
+  };
+
+  bool isCut = false;
+  while (!isCut && text.position() < text.length()) {
+    std::int32_t firstCut = -1;
+    if (VykMsg* cause = languageSystem_.scanTokens(text, tokens_, firstCut, flags)) return cause;
+    isCut = firstCut >= 0 && !whole;
+    const std::size_t count = isCut ? static_cast<std::size_t>(firstCut) : tokens_.count();
+    table_.expect(tokens_);
+    for (std::size_t i = 0; i < count; ++i) {
+      FynToken& token = tokens_[i];
+      if (token.is(FynToken::stopWord)) continue;
+      passTo(token.sourcePosition());
+      taken = std::max<std::size_t>(taken, token.sourcePosition() + token.sourceLength());
+      if (VykMsg* cause = addWord(token, field, mode)) return cause;
+      ++added;
+    }
+  }
+  if (whole) {
+    passTo(static_cast<std::size_t>(text.length()));
+    taken = static_cast<std::size_t>(text.length());
+  }
+  text.position(static_cast<std::int32_t>(taken));
+  return nullptr;
+}
+
+VykMsg* FynMemoryIndexer::addWord(FynToken& token, int field, int mode) {
+  if (token.is(FynToken::number) && token.text().length() < numberWidth) {
+    std::uint32_t value = 0;
+    if (languageSystem_.stringOps().parseUnsigned(token.view(), value)) {
+      if (VykMsg* cause = indexNumber(static_cast<std::int32_t>(value), docid_, field, mode)) return cause;
+    }
+    // So that numbers stand in their order.
+    if (VykMsg* cause = token.text().justify(numberWidth, '0', false)) return cause;
+  }
+  constexpr std::int32_t wordsBetweenQuestions = 1024;
+  if (++words_[static_cast<std::size_t>(mode)] % wordsBetweenQuestions == 0 && interrupt_ &&
+      interrupt_->isAsked()) {
+    return VykError(VYK_INTERRUPT);
+  }
+
+  const auto place = static_cast<std::size_t>(field);
+  const std::int32_t position = positions_[place]++;
+  const posting found{docid_, mode == add ? 1 : -1, options_.indexSize == tiny ? 1 : field,
+                      options_.indexSize <= standard ? position : 0, segments_[place]};
+  return addPosting(token.text(), found);
+}
+
+template <typename Word>
+VykMsg* FynMemoryIndexer::addPosting(Word&& word, const posting& found) {
+  if (table_.add(word, found)) return nullptr;
+  if (VykMsg* cause = spill()) return cause;
+  return table_.add(word, found) ? nullptr : VykError(QE2_NO_INDEXER);
+}
+
+VykMsg* FynMemoryIndexer::indexNumber(std::int32_t value, std::int32_t docid, int field, int mode) {
+  if (!index_.hasNumbers()) return nullptr;
+  const auto list = static_cast<std::uint8_t>(field);
+  return addPosting(list, {docid, mode == add ? 1 : -1, options_.indexSize == tiny ? 1 : field, value, 1});
+}
+
+VykMsg* FynMemoryIndexer::recordIndexed(std::int32_t length, std::int32_t docid) {
+  ++records_[add];
+  if (!index_.hasLengths()) return nullptr;
+  index_.addToTotal(length);
+  return addPosting(std::uint8_t{0}, {docid, 1, 1, length, 1});
+}
+
+VykMsg* FynMemoryIndexer::recordRemoved(std::int32_t docid) {
+  ++records_[remove];
+  if (index_.deletions() == FynInvFile::none) index_.deletions(FynInvFile::withoutPostings);
+  if (index_.hasLengths()) lengths_.push_back(docid);
+  return nullptr;
+}
+
+VykMsg* FynMemoryIndexer::spill() {
+  // A pair may not cancel: another run can have a removal of the same posting.
+  if (VykMsg* cause = table_.sort(false)) return cause;
+  if (VykMsg* cause = addRun(table_, 1)) return cause;
+  const std::size_t arity = arityOf(arityWhileAddingLine);
+  while (runs_.size() >= arity && runs_[runs_.size() - arity].level == runs_.back().level) {
+    if (VykMsg* cause = mergeRuns(arity)) return cause;
+  }
+  return nullptr;
+}
+
+VykMsg* FynMemoryIndexer::addRun(FynWordSource& words, int level) {
+  const auto segmentSize = static_cast<std::uint64_t>(std::max(FynSystemNumber(segmentLine), 1 << 20));
+  auto run = std::make_unique<FynIndexRun>(segmentSize, memory_ / 64);
+  if (VykMsg* cause = run->write(words, interrupt_)) return cause;
+  runs_.push_back({std::move(run), level});
+  return nullptr;
+}
+
+std::vector<FynWordSource*> FynMemoryIndexer::lastRuns(std::size_t count) const {
+  std::vector<FynWordSource*> newestFirst;
+  for (auto run = runs_.rbegin(); count > 0; ++run, --count) newestFirst.push_back(run->words.get());
+  return newestFirst;
+}
+
+VykMsg* FynMemoryIndexer::mergeRuns(std::size_t count) {
+  FynWordMerge merge(lastRuns(count));
+  const int level = runs_.back().level;
+  if (VykMsg* cause = addRun(merge, level + 1)) return cause;
+  runs_.erase(runs_.end() - 1 - static_cast<std::ptrdiff_t>(count), runs_.end() - 1);
+  return nullptr;
+}
+
+VykMsg* FynMemoryIndexer::flush() {
+  if (hasFailed_) return VykError(QE2_NO_INDEXER);
+  // So many that full merges are left, and just one that is not.
+  const std::size_t arity = arityOf(arityAtEndLine);
+  while (runs_.size() > arity) {
+    if (VykMsg* cause = mergeRuns((runs_.size() - arity - 1) % (arity - 1) + 2)) return cause;
+  }
+  if (VykMsg* cause = table_.sort(runs_.empty())) return cause;
+
+  std::size_t wordCount = table_.wordCount();
+  for (const Run& run : runs_) wordCount += run.words->wordCount();
+  const bool sumsLengths = !lengths_.empty() && index_.total() == std::numeric_limits<std::int32_t>::max();
+  FynStoredRemovals removals(index_, interrupt_, std::move(lengths_), std::move(removed_));
+  std::vector<FynWordSource*> sources = lastRuns(runs_.size());
+  sources.insert(sources.begin(), &table_);
+  sources.push_back(&removals);
+  FynWordMerge words(std::move(sources));
+  if (VykMsg* cause = writeIndex(words, wordCount)) return cause;
+  runs_.clear();
+  return sumsLengths ? sumLengths() : nullptr;
+}
+
+VykMsg* FynMemoryIndexer::writeIndex(FynWordSource& words, std::size_t wordCount) {
+  FynPloChomper::Limits limits;
+  if (VykMsg* cause = FynPloChomper::limitsFor(index_.postingsFile(), limits)) return cause;
+  FynPloChomper writer(index_.postingsFile(), index_.form(), limits);
+  const bool showsProgress = !FynSystemString(noProgressLine).view().starts_with('Y');
+  std::string value;
+  for (std::size_t done = 0;; ++done) {
+    if (VykMsg* cause = words.nextWord()) return cause;
+    if (words.key().empty()) return nullptr;
+    if (done % 256 == 0) {
+      if (interrupt_ && interrupt_->isAsked()) return VykError(VYK_INTERRUPT);
+      const std::size_t percent =
+          std::min<std::size_t>(done * 100 / std::max<std::size_t>(wordCount, 1) + 1, 100);
+      if (showsProgress) sMessage(fynInformation, FynSystemString(progressLine).view(), percent);
+    }
+    std::string_view stored;
+    if (VykMsg* cause = index_.find(words.key(), stored)) return cause;
+    if (VykMsg* cause = writer.chomp(stored, words, value)) return cause;
+    if (VykMsg* cause = index_.store(words.key(), value)) return cause;
+  }
+}
+
+// The total has stopped at the largest number, so it can't tell what is left.
+VykMsg* FynMemoryIndexer::sumLengths() {
+  std::string_view value;
+  if (VykMsg* cause = index_.find(FynInvFile::listKey(0), value)) return cause;
+  index_.addToTotal(-index_.total());
+  if (value.empty()) return nullptr;
+  std::unique_ptr<FynPostingList> list;
+  if (VykMsg* cause = index_.postings(value, interrupt_, list)) return cause;
+  const posting* length;
+  VykMsg* cause = list->next(length);
+  for (; !cause && length; cause = list->next(length)) index_.addToTotal(length->position);
+  return cause;
+}

@@ -1,0 +1,94 @@
+// FynMemoryIndexer: makes the index of the documents of one transaction.
+//
+// Text goes in through `indexText` and becomes words with their postings. They stay in memory until it is
+// full: then they go to the disk as a sorted run. `flush` merges all runs into the inverted file, word by
+// word in the order of the keys.
+//
+//   word i of a field      stands at position i, from 0 on, in the segment that its paragraph makes
+//   a number below 10^9    also joins the numeric list of its field, where the index keeps such lists
+//   a document             joins the universal list with its length
+//
+// What is taken out again is fed in the same way, or else `removeStored` takes out what the index has of it.
+// After a failure the transaction can only be aborted.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "documents/framework/fynindexermixin.h"
+#include "index/fynindexrun.h"
+#include "index/fyninvfile.h"
+#include "index/fynwordtable.h"
+
+class FynMemoryIndexer final : public FynIndexerMixin {
+ public:
+  // What a posting tells of its place.
+  enum IndexSize : std::int32_t {
+    full,       // field, paragraph and position
+    standard,   // field and position
+    fieldOnly,  // field
+    tiny,       // only the document
+  };
+  struct Options {
+    std::int32_t indexSize = full;
+    bool stem = false, decompound = false;
+    std::size_t memory = 0;  // 0: as line 295 of the defaults file says
+  };
+
+  FynMemoryIndexer(FynInvFile& index, FynLanguageSystem& languageSystem, const Options& options,
+                   FynInterrupt* interrupt);
+  // False when there is not enough memory.
+  bool created() const { return table_.created(); }
+
+  std::int32_t wordsAdded() const override { return words_[add]; }
+  std::int32_t wordsDeleted() const override { return words_[remove]; }
+  std::int32_t recordsAdded() const override { return records_[add]; }
+  std::int32_t recordsDeleted() const override { return records_[remove]; }
+
+  std::int32_t indexText(std::int32_t docid, int field, int mode, bool whole, FynTextBuffer& text) override;
+  VykMsg* indexNumber(std::int32_t value, std::int32_t docid, int field, int mode) override;
+  VykMsg* recordIndexed(std::int32_t length, std::int32_t docid) override;
+  VykMsg* recordRemoved(std::int32_t docid) override;
+  // Takes a document out by what the index has of it: for a text that is no longer what was indexed. What is
+  // added for the document stays. All such documents together cost the flush one way through the dictionary.
+  void removeStored(std::int32_t docid) { removed_.push_back(docid); }
+  VykMsg* flush() override;
+
+ private:
+  VykMsg* scanText(int field, int mode, bool whole, FynTextBuffer& text, std::int32_t& added);
+  VykMsg* addWord(FynToken& token, int field, int mode);
+  template <typename Word>
+  VykMsg* addPosting(Word&& word, const posting& found);
+  // Writes the table to a run, and merges runs so that there are never many.
+  VykMsg* spill();
+  VykMsg* addRun(FynWordSource& words, int level);
+  std::vector<FynWordSource*> lastRuns(std::size_t count) const;  // the newest first
+  VykMsg* mergeRuns(std::size_t count);                           // the newest ones
+  VykMsg* writeIndex(FynWordSource& words, std::size_t wordCount);
+  VykMsg* sumLengths();
+
+  FynInvFile& index_;
+  FynLanguageSystem& languageSystem_;
+  const Options options_;
+  FynInterrupt* const interrupt_;
+  const std::size_t memory_;
+  FynWordTable table_;
+  FynTokenList tokens_{125};
+
+  std::array<std::int32_t, 2> words_{}, records_{};  // by mode
+  std::int32_t docid_ = 0;
+  int mode_ = -1;
+  // Of the next word in each field of the document.
+  std::array<std::int32_t, 256> positions_, segments_;
+  bool hasFailed_ = false;
+
+  struct Run {
+    std::unique_ptr<FynIndexRun> words;
+    int level;  // 1 for the table's own, one more for what was merged
+  };
+  std::vector<Run> runs_;                        // the oldest first
+  std::vector<std::int32_t> lengths_, removed_;  // documents whose length, or all, is taken out
+};

@@ -1,0 +1,101 @@
+#include "index/fynstoredremovals.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace {
+
+std::vector<std::int32_t> newestFirst(std::vector<std::int32_t> documents) {
+  std::sort(documents.begin(), documents.end(), std::greater<>());
+  documents.erase(std::unique(documents.begin(), documents.end()), documents.end());
+  return documents;
+}
+
+}  // namespace
+
+FynStoredRemovals::FynStoredRemovals(FynInvFile& index, FynInterrupt* interrupt,
+                                     std::vector<std::int32_t> lengths, std::vector<std::int32_t> documents)
+    : index_(index), interrupt_(interrupt), documents_(newestFirst(std::move(documents))) {
+  lengths.insert(lengths.end(), documents_.begin(), documents_.end());
+  lengths_ = newestFirst(std::move(lengths));
+  isAtEnd_ = lengths_.empty();
+}
+
+VykMsg* FynStoredRemovals::nextWord() {
+  places_.clear();
+  nextPlace_ = 0;
+  while (places_.empty() && !isAtEnd_) {
+    std::string_view value;
+    if (VykMsg* message = nextValue(value)) return message;
+    if (!value.empty()) {
+      if (VykMsg* message = enter(value)) return message;
+    }
+  }
+  key_ = isAtEnd_ ? std::string_view() : word_;
+  return nullptr;
+}
+
+// First the lists of no word, then the dictionary.
+VykMsg* FynStoredRemovals::nextValue(std::string_view& value) {
+  const std::string lastList = FynInvFile::listKey(255);
+  if (word_ < lastList) {
+    word_ = FynInvFile::listKey(word_.empty() ? 0 : static_cast<std::uint8_t>(word_.back() + 1));
+    return index_.find(word_, value);
+  }
+  if (documents_.empty()) {
+    isAtEnd_ = true;
+    return nullptr;
+  }
+  // The cursor may have been moved since, and this word taken out.
+  std::string_view key = word_ == lastList ? std::string_view() : word_;
+  if (VykMsg* message = index_.find(key, value)) return message;
+  if (VykMsg* message = index_.current(key, value)) return message;
+  if (key == word_) {
+    if (VykMsg* message = index_.next(key, value)) return message;
+  }
+  isAtEnd_ = key.empty();
+  word_ = key;
+  return nullptr;
+}
+
+VykMsg* FynStoredRemovals::enter(std::string_view value) {
+  const std::vector<std::int32_t>& documents = word_ == FynInvFile::listKey(0) ? lengths_ : documents_;
+  wantedEnd_ = documents.end();
+  const FynPaddedBytes bytes(value);
+  FynPostingsValue list;
+  if (VykMsg* message = list.parse(bytes.view(), index_.form())) return message;
+  wanted_ = std::lower_bound(documents.begin(), documents.end(), list.first.doc, std::greater<>());
+  if (wanted_ == wantedEnd_ || *wanted_ < list.last.doc) return nullptr;
+  if (VykMsg* message = index_.postings(bytes.view(), interrupt_, list_)) return message;
+  return nextDocument();
+}
+
+VykMsg* FynStoredRemovals::nextDocument() {
+  places_.clear();
+  nextPlace_ = 0;
+  for (; places_.empty() && wanted_ != wantedEnd_; ++wanted_) {
+    if (VykMsg* message = list_->seek(*wanted_)) return message;
+    found_.doc = list_->document();
+    if (found_.doc == 0) {
+      wanted_ = wantedEnd_;
+      return nullptr;
+    }
+    if (found_.doc != *wanted_) continue;
+    if (VykMsg* message = list_->places(FynFieldSet().set(), places_)) return message;
+    if (word_ == FynInvFile::listKey(0)) index_.addToTotal(-std::int64_t{places_.front().position});
+  }
+  return nullptr;
+}
+
+VykMsg* FynStoredRemovals::next(const posting*& found) {
+  found = nullptr;
+  if (nextPlace_ == places_.size()) {
+    if (places_.empty()) return nullptr;
+    if (VykMsg* message = nextDocument()) return message;
+    if (places_.empty()) return nullptr;
+  }
+  const FynPlace& place = places_[nextPlace_++];
+  found_ = {found_.doc, -1, place.field, place.position, place.segment};
+  found = &found_;
+  return nullptr;
+}
