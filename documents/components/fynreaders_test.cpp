@@ -1,5 +1,7 @@
 // Documents as applications get them: through the registered formats and views.
+#include <algorithm>
 #include <gtest/gtest.h>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -7,6 +9,7 @@
 #include "documents/components/fynregisterreaders.h"
 #include "documents/components/testing/testdatabase.h"
 #include "documents/framework/fynabstractrcareader.h"
+#include "documents/framework/fynindexermixin.h"
 #include "documents/framework/fynrecordclass.h"
 #include "documents/framework/fynviewclass.h"
 #include "platform/testing/clientmessages.h"
@@ -310,6 +313,52 @@ TEST_F(FieldLinesTest, TellsAFailureFromTheEnd) {
   for (int n = 0; n < 4; ++n) EXPECT_EQ(view.as<FynTextLinesMixin>()->nextLine(line), 1);
   EXPECT_EQ(view.as<FynTextLinesMixin>()->nextLine(line), -1);
   EXPECT_EQ(view.as<FynTextLinesMixin>()->seekLine(0, 10), -1);
+}
+
+// Takes whole words, as the real one does, and notes them by field; the end of a field is a '|'.
+class WordCollector : public FynIndexerMixin {
+ public:
+  std::int32_t wordsAdded() const override { return 0; }
+  std::int32_t wordsDeleted() const override { return 0; }
+  std::int32_t recordsAdded() const override { return 0; }
+  std::int32_t recordsDeleted() const override { return 0; }
+  std::int32_t indexText(std::int32_t, int field, int, bool whole, FynTextBuffer& text) override {
+    const std::string_view all = text.view().substr(static_cast<std::size_t>(text.position()));
+    const std::string_view taken = whole ? all : all.substr(0, all.rfind(' ') + 1);
+    fields[field].append(taken).append(whole ? "|" : "");
+    text.position(text.position() + static_cast<std::int32_t>(taken.size()));
+    return field == refused ? -1 : 1;
+  }
+  VykMsg* indexNumber(std::int32_t, std::int32_t, int, int) override { return nullptr; }
+  VykMsg* recordIndexed(std::int32_t, std::int32_t) override { return nullptr; }
+  VykMsg* recordRemoved(std::int32_t) override { return nullptr; }
+  VykMsg* flush() override { return nullptr; }
+
+  std::map<int, std::string> fields;
+  int refused = 0;
+};
+
+// Text of more than one piece, with a word that is longer than what is kept for the next one.
+TEST_F(FieldLinesTest, HandsIndexedFieldsToTheIndexer) {
+  std::string text, longWord(150'000, 'x');
+  for (int n = 0; n < 20'000; ++n) text += std::to_string(n * 7919) + ' ';
+  auto* record = new Record(handler_, &database_, {{1, text}, {2, "secret"}, {3, "to be"}, {4, longWord}});
+  const FynView reader = FynViewOf(record);
+  const FynView view = FynViewClass::CreateViewOn(handler_, FynIndexContentsMixin::PROTOCOL,
+                                                  "FYN_ASCII_POL/FYN_INDEX_POL", reader);
+  ASSERT_TRUE(view);
+  auto* contents = view.as<FynIndexContentsMixin>();
+  WordCollector words;
+  EXPECT_EQ(contents->indexContents(1, words, FynIndexerMixin::add), 1);
+  std::string& cut = words.fields[4];
+  cut.erase(std::remove(cut.begin(), cut.end(), '|'), cut.end());
+  EXPECT_EQ(words.fields, (std::map<int, std::string>{{1, text}, {3, "to be|"}, {4, longWord}}));
+
+  words.refused = 3;
+  EXPECT_EQ(contents->indexContents(1, words, FynIndexerMixin::add), -1);
+  words.refused = 0;
+  record->broken = 2;
+  EXPECT_EQ(contents->indexContents(1, words, FynIndexerMixin::add), -1) << "not just a shorter document";
 }
 
 }  // namespace

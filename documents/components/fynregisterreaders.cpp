@@ -7,6 +7,7 @@
 
 #include "documents/components/fynasciirecord.h"
 #include "documents/components/fynfieldlines.h"
+#include "documents/components/fynindexcontents.h"
 #include "documents/components/fynrecordlines.h"
 #include "documents/framework/fynviewclass.h"
 #include "platform/fynerrorhandler.h"
@@ -51,6 +52,10 @@ FynView createRecordLines(FynErrorHandler* handler, const char*, const char*, co
                   FynViewOf(new FynRecordLines(handler, "FYN_TEXT_LINES_PROTOCOL/FYN_ASCII_POL", lower)));
 }
 
+FynView createIndexContents(FynErrorHandler* handler, const char*, const char*, const FynView& lower) {
+  return FynViewOf(new FynIndexContents(handler, lower));
+}
+
 constexpr const char* firstView = "Fyn_TextLines_TextLines_Hypertext";
 
 // The last is asked first.
@@ -60,6 +65,8 @@ constexpr struct {
   std::int32_t failure;
 } views[] = {
     {firstView, "FYN_TEXT_LINES_PROTOCOL/FYN_HYPER_POL", FynTextLinesMixin::PROTOCOL, createReferences, 4279},
+    {"Fyn_IndxCntnts_VykRcrd_IndxFlds", "FYN_INDEX_PROTOCOL/FYN_INDEX_POL", FynVykRecordMixin::PROTOCOL,
+     createIndexContents, 4267},
     {"Fyn_TextLines_TextLines_Indexable", "FYN_TEXT_LINES_PROTOCOL/FYN_INDEX_POL",
      FynTextLinesMixin::PROTOCOL, createFieldLines<&FynField::indexed>, 4268},
     {"Fyn_TextLines_TextLines_Summary", "FYN_TEXT_LINES_PROTOCOL/FYN_TITLE_POL", FynTextLinesMixin::PROTOCOL,
