@@ -1,13 +1,12 @@
 // FynQueryToken: what a query consists of once it has been read: words, numbers, operators and groups.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "query/evaluation/fynfieldset.h"
+#include "query/evaluation/fyntermmatcher.h"
 #include "storage/fyndynarray.h"
 
 // What a token is. Those marked with * are resolved while the query is read.
@@ -71,15 +70,6 @@ enum FynQueryClass : std::int32_t {
   fynNegation = 8888,
 };
 
-// A word with gaps: what a gap may span, and the text behind it. The text of the token holds all texts; those
-// before the first gap make up `prefix` bytes of it.
-struct FynPatternSegment {
-  static constexpr std::int32_t unbounded = 999;
-
-  std::int32_t prefix, minimum, maximum;
-  std::string text;
-};
-
 struct FynQueryToken {
   std::string text;  // in canonical form; a number as it was written
   std::int32_t code = fynWord;
@@ -101,9 +91,3 @@ struct FynQueryToken {
     operatorClass = fynOperand;
   }
 };
-
-// As numbers stand in the index: with at least 10 digits.
-inline std::string FynNumberTerm(std::string_view digits) {
-  digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
-  return std::string(10 - std::min<std::size_t>(digits.size(), 10), '0').append(digits);
-}

@@ -5,9 +5,7 @@
 #include <map>
 #include <string>
 
-#include "language/components/testing/shippedlanguage.h"
-#include "platform/testing/temporarydirectory.h"
-#include "schema/fynsystemschema.h"
+#include "query/language/testing/querytest.h"
 
 namespace {
 
@@ -45,39 +43,8 @@ std::string show(const FynQueryToken& token) {
   return text;
 }
 
-class References final : public FynQueryReferences {
- public:
-  bool earlierSearch(std::int32_t number, Search& search) override {
-    if (number < 1 || static_cast<std::size_t>(number) > searches.size()) return false;
-    search = searches[static_cast<std::size_t>(number - 1)];
-    return true;
-  }
-  bool synonyms(std::string_view word, std::string& query) override {
-    const auto found = thesaurus.find(std::string(word));
-    if (found != thesaurus.end()) query = found->second;
-    return found != thesaurus.end();
-  }
-
-  std::vector<Search> searches;
-  std::map<std::string, std::string> thesaurus;
-};
-
-class QueryTokens : public testing::Test {
+class QueryTokens : public QueryTest {
  protected:
-  QueryTokens() {
-    FynHost::install(&host_);
-    EXPECT_EQ(system_->load(), nullptr);
-    directory_.write("db.def",
-                     "title (S)\nauthor (S)\ndate (N)\npeople (S)\nFieldList = who author, people\n");
-    schema_ = VykPointer(
-        new FynSchema_Db(VykSearchPath(VykString(directory_.path())), "db.def", environment_.get(), &file_));
-    EXPECT_EQ(file_.start(fynWrite), qoTransSuccess);
-    EXPECT_EQ(schema_->load({}, FynSchema_Db::creation), nullptr);
-    EXPECT_EQ(schema_->checkDbFields(*english_), nullptr);
-    parser_ = std::make_unique<FynQueryParser>(*english_, *schema_);
-  }
-  ~QueryTokens() override { FynHost::install(nullptr); }
-
   std::string read(const std::string& query, FynQueryParser::Mode mode = FynQueryParser::searching) {
     FynQueryTokenStream stream(*parser_, references_, mode);
     EXPECT_EQ(stream.read(query), nullptr);
@@ -92,16 +59,6 @@ class QueryTokens : public testing::Test {
   void expect(std::initializer_list<Case> cases) {
     for (const auto& [query, tokens] : cases) EXPECT_EQ(read(query), tokens) << query;
   }
-
-  FynSchemaHost host_;
-  TemporaryDirectory directory_;
-  FynPageManager file_{VykString(directory_.path("db")), {{64, 256, 1024, 4096}}, 64};
-  VykPointer<FynSystemSchema> system_{new FynSystemSchema(FYN_RESOURCES, "defaults.fyn")};
-  VykPointer<FynEnvironmentSchema> environment_{new FynEnvironmentSchema(system_.get())};
-  VykPointer<FynLanguageSystem> english_ = makeShippedLanguage("english");
-  VykPointer<FynSchema_Db> schema_;
-  std::unique_ptr<FynQueryParser> parser_;
-  References references_;
 };
 
 TEST_F(QueryTokens, Operators) {
