@@ -19,6 +19,50 @@ typedef struct sText sText;
 typedef struct sToken sToken; /* a word of a text, or what stands between two */
 typedef struct sTokenList sTokenList;
 
+/*
+ * Where a document is found again. Names are followed by zeros; the lengths say how much of each counts. A record
+ * of a file is two numbers of 32 bits, the high byte first: its start, and its length or 0.
+ */
+#ifndef FYN_STORAGE_KEYS
+#define FYN_STORAGE_KEYS
+struct sSTORAGEKEYtag {
+  char className[100], app[100], cntnr[240], rec[100]; /* zeros behind the name */
+  int classLength, appLength, cntnrLength, recLength;
+};
+#endif
+
+/*
+ * Documents of your own format, wherever they are. The descriptor says what the format is; `context` is yours, and
+ * comes first in each call. startup, shutdown and release may be null.
+ */
+typedef struct FynHandlerRecordDescriptor {
+  void* context;
+  char name[100]; /* of the class in storage keys */
+  int (*startup)(void* context, sDatabase* database); /* a database is opened: 1, or 0 for a failure */
+  int (*shutdown)(void* context, sDatabase* database);
+  /* Sets the lengths to those that your keys need at most: 1, or 0 for a failure. */
+  int (*keySizes)(void* context, sDatabase* database, struct sSTORAGEKEYtag* sizes);
+  /* How well you can read the document, or 0; text files answer 1, a known format 2 or 3. Complete the keys. */
+  int (*canInstantiate)(void* context, sDatabase* database, struct sSTORAGEKEYtag* keys, int level);
+  void (*release)(void* context); /* the library ends */
+} FynHandlerRecordDescriptor;
+
+/* How such a document is read. remove and close may be null. */
+typedef struct FynHandlerRecordCallbacks {
+  void* (*open)(void* context, struct sSTORAGEKEYtag* keys); /* your handle of the document, or null */
+  int (*keys)(void* instance, struct sSTORAGEKEYtag* keys);  /* fills them in: 1, or 0 for a failure */
+  int (*remove)(void* instance);
+  /*
+   * Gives the next piece of text: its length, 0 at the end, -1 for a failure. A piece belongs to one field, from 1
+   * on. The document begins with *field and *position 0; what you leave there comes back with the next call.
+   */
+  int (*read)(void* instance, char* data, int capacity, int* field, unsigned* position);
+  int (*size)(void* instance, int field); /* in bytes; of the whole text for field 0 */
+  int (*rawRead)(void* instance, char* data, int capacity, unsigned offset);
+  int (*rawSize)(void* instance);
+  void (*close)(void* instance);
+} FynHandlerRecordCallbacks;
+
 /* What follows is exported. */
 #pragma GCC visibility push(default)
 
