@@ -1,5 +1,6 @@
 // Documents as applications get them: through the registered formats and views.
 #include <algorithm>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <map>
 #include <string>
@@ -25,16 +26,19 @@ class Environment : public FynObject {
   explicit Environment(FynErrorHandler* handler) : FynObject(handler) {}
 };
 
+// Formats are registered when the defaults file names them.
+struct Host : FynHost {
+  VykString systemString(int line) const override {
+    return line == 32 ? formats : line == 27 ? libraries : VykString();
+  }
+  VykString libraryDirectory() const override { return directory; }
+
+  VykString formats = "FynAsciiRecord FynStddoc FynVykUniversalRecord", libraries = "NULL", directory;
+};
+
 class ReadersTest : public testing::Test {
  protected:
-  // Formats are registered when the defaults file names them.
-  struct Host : FynHost {
-    VykString systemString(int line) const override {
-      return line == 32 ? "FynAsciiRecord FynStddoc FynVykUniversalRecord" : line == 27 ? "NULL" : "";
-    }
-  };
-
-  ReadersTest() {
+  explicit ReadersTest(const Host& host = Host()) : host_(host) {
     FynHost::install(&host_);
     FynRegisterReaders(&environment_);
     database_.fieldList = {{"TEXT"}};
@@ -174,6 +178,29 @@ TEST_F(ReadersTest, GivesTextAsLines) {
   EXPECT_EQ(shown->seekLine(0, 3), 3);
   EXPECT_EQ(shown->nextLine(line), 1);
   EXPECT_EQ(line.view(), std::string(99, 'x')) << "the places of the old width are forgotten";
+}
+
+class ReaderLibraryTest : public ReadersTest {
+ protected:
+  ReaderLibraryTest() : ReadersTest(hostWith(FYN_READER)) {}
+
+  static Host hostWith(const std::filesystem::path& library) {
+    Host host;
+    host.directory = library.parent_path().c_str();
+    host.libraries = VykString("missing.so, ,libc.so.6\t") + library.filename().c_str();
+    return host;
+  }
+};
+
+TEST_F(ReaderLibraryTest, BringsFormats) {
+  const std::string reported = messages_.take();
+  EXPECT_NE(reported.find("missing.so"), std::string::npos);
+  EXPECT_NE(reported.find("libc.so.6"), std::string::npos) << "the system's libraries are none of ours";
+  EXPECT_EQ(reported.find("letterreader"), std::string::npos) << reported;
+
+  const FynView reader = open(keysOf("Dear Ishmael"));
+  ASSERT_TRUE(reader);
+  EXPECT_EQ(linesOf(lines(reader, "FYN_ASCII_POL/FYN_DISP_POL")), (Lines{{1, "Dear Ishmael"}}));
 }
 
 // A record in memory.
