@@ -15,11 +15,14 @@
 #include "platform/fynerrorhandler.h"
 #include "platform/fynobject.h"
 #include "platform/fynresourcedictionary.h"
+#include "platform/qostring.h"
 #include "platform/vykreference.h"
 
 namespace {
 
 constexpr std::size_t alignment = 16;
+
+class FynMemoryPool;
 
 // Stands in front of the memory that is handed out.
 struct alignas(alignment) Block {
@@ -33,8 +36,6 @@ struct alignas(alignment) Block {
 
 using BlockVisitor = std::function<void(const Block*)>;
 
-}  // namespace
-
 class FynMemoryPool {
  public:
   FynMemoryPool() = default;
@@ -43,6 +44,8 @@ class FynMemoryPool {
   virtual ~FynMemoryPool() = default;
 
   virtual void giveBack(Block* block) = 0;
+  // The memory of the block with another size; null when this pool has none.
+  virtual void* resize(Block* block, std::size_t size) = 0;
   virtual std::size_t sizeOf(const Block* block) const = 0;
   virtual std::size_t bytesInUse() const = 0;
   // What the pool holds of the C heap.
@@ -69,13 +72,16 @@ class FynMemoryPool {
   bool abandoned_ = false;
 };
 
-namespace {
-
 // Blocks of one size, cut from pages.
 class FixedPool final : public FynMemoryPool {
  public:
-  FixedPool(std::uint16_t blockSize, std::uint16_t blocksPerPage)
-      : blockSize_(blockSize), blocksPerPage_(blocksPerPage), cut_(blocksPerPage) {}
+  explicit FixedPool(std::uint16_t blockSize)
+      : blockSize_(blockSize),
+        blocksPerPage_(blockSize <= 64     ? 400
+                       : blockSize <= 256  ? 200
+                       : blockSize <= 1024 ? 20
+                                           : 10),
+        cut_(blocksPerPage_) {}
   ~FixedPool() override {
     while (pages_) std::free(std::exchange(pages_, pages_->next));
   }
@@ -106,6 +112,10 @@ class FixedPool final : public FynMemoryPool {
     block->next = free_;
     free_ = block;
     givenBack();
+  }
+
+  void* resize(Block* block, std::size_t size) override {
+    return size <= blockSize_ ? block->memory() : nullptr;
   }
 
   std::size_t sizeOf(const Block*) const override { return blockSize_; }
@@ -156,12 +166,11 @@ class FixedPool final : public FynMemoryPool {
 class VariablePool final : public FynMemoryPool {
  public:
   void* take(std::size_t size) {
-    if (size > std::numeric_limits<std::ptrdiff_t>::max() - sizeof(Entry)) return nullptr;
+    if (size > largest) return nullptr;
     void* memory = std::malloc(sizeof(Entry) + size);
     if (!memory) return nullptr;
     auto* entry = new (memory) Entry{size, {}, first_, {this, nullptr}};
-    if (Entry* second = first_) second->previous = entry;
-    first_ = entry;
+    link(entry);
     bytesInUse_ += size;
     taken();
     return entry->block.memory();
@@ -175,6 +184,16 @@ class VariablePool final : public FynMemoryPool {
     bytesInUse_ -= entry->size;
     std::free(entry);
     givenBack();
+  }
+
+  void* resize(Block* block, std::size_t size) override {
+    auto* entry =
+        size > largest ? nullptr : static_cast<Entry*>(std::realloc(Entry::of(block), sizeof(Entry) + size));
+    if (!entry) return nullptr;
+    link(entry);
+    bytesInUse_ += size - entry->size;
+    entry->size = size;
+    return entry->block.memory();
   }
 
   std::size_t sizeOf(const Block* block) const override { return Entry::of(const_cast<Block*>(block))->size; }
@@ -204,6 +223,15 @@ class VariablePool final : public FynMemoryPool {
     }
   };
 
+  static constexpr std::size_t largest = std::numeric_limits<std::ptrdiff_t>::max() - sizeof(Entry);
+
+  // Tells the neighbours where the entry is.
+  void link(Entry* entry) {
+    Entry *previous = entry->previous, *next = entry->next;
+    (previous ? previous->next : first_) = entry;
+    if (next) next->previous = entry;
+  }
+
   Link first_;
   std::size_t bytesInUse_ = 0;
 };
@@ -213,7 +241,7 @@ constexpr std::size_t maxPools = 20;
 struct AllocatorState {
   int users = 0;
   int liveHandles = 0;
-  // The fixed pools in the order in which they are asked. A limit of 0 marks one that takes no new requests.
+  // The fixed pools in the order in which they are asked, and the sizes of their blocks.
   std::array<std::uint16_t, maxPools> limits{};
   std::array<FixedPool*, maxPools> fixed{};
   VariablePool* variable = nullptr;
@@ -244,10 +272,6 @@ void eachPool(Visit visit) {
   visit(*state->standard, "default", " DEFAULT");
 }
 
-std::uint16_t usualBlocksPerPage(std::uint16_t blockSize) {
-  return blockSize <= 64 ? 400 : blockSize <= 256 ? 200 : blockSize <= 1024 ? 20 : 10;
-}
-
 }  // namespace
 
 void* qoAlloc(std::size_t size) noexcept {
@@ -266,11 +290,14 @@ void* qoCalloc(std::size_t count, std::size_t size) noexcept {
   return block ? std::memset(block, 0, bytes) : nullptr;
 }
 
-void* qoRealloc(void* block, std::size_t size) noexcept {
+void* qoRealloc(void* memory, std::size_t size) noexcept {
+  if (!memory) return qoAlloc(size);
+  Block* block = Block::of(memory);
+  if (void* resized = block->pool->resize(block, size)) return resized;
   void* moved = qoAlloc(size);
-  if (moved && block) {
-    std::memcpy(moved, block, std::min(size, qoMemSize(block)));
-    qoFree(block);
+  if (moved) {
+    std::memcpy(moved, memory, std::min(size, qoMemSize(memory)));
+    qoFree(memory);
   }
   return moved;
 }
@@ -303,17 +330,13 @@ bool qoAllocSetPools(std::string_view sizes) {
   AllocatorState* state = currentState();
   if (!state) return false;
   if (state->fixed[0] || state->variable) return true;
-  constexpr std::string_view separators = " \t\n\r,";
-  for (std::size_t pools = 0; pools < maxPools;) {
-    sizes.remove_prefix(std::min(sizes.find_first_not_of(separators), sizes.size()));
-    if (sizes.empty()) break;
-    const std::size_t end = std::min(sizes.find_first_of(separators), sizes.size());
+  std::string_view size;
+  for (std::size_t pools = 0; pools < maxPools && qoNextToken(sizes, " \t\n\r,", size);) {
     std::uint16_t blockSize = 0;
-    std::from_chars(sizes.data(), sizes.data() + end, blockSize);
-    sizes.remove_prefix(end);
+    std::from_chars(size.data(), size.data() + size.size(), blockSize);
     if (blockSize == 0) continue;
-    if (!qoAllocAddPool(blockSize, usualBlocksPerPage(blockSize))) return false;
-    ++pools;
+    if (!(state->fixed[pools] = new (std::nothrow) FixedPool(blockSize))) return false;
+    state->limits[pools++] = blockSize;
   }
   state->variable = new (std::nothrow) VariablePool;
   return state->variable;
@@ -329,36 +352,6 @@ void qoHandleFree(void* handle) noexcept {
   if (!handle) return;
   if (AllocatorState* state = currentState()) --state->liveHandles;
   qoFree(handle);
-}
-
-FynMemoryPool* qoAllocAddPool(std::uint16_t blockSize, std::uint16_t blocksPerPage) {
-  AllocatorState* state = currentState();
-  if (!state || blockSize == 0 || blocksPerPage == 0) return nullptr;
-  const auto place = std::find(state->fixed.begin(), state->fixed.end(), nullptr);
-  if (place == state->fixed.end()) return nullptr;
-  *place = new (std::nothrow) FixedPool(blockSize, blocksPerPage);
-  if (*place) state->limits[static_cast<std::size_t>(place - state->fixed.begin())] = blockSize;
-  return *place;
-}
-
-bool qoAllocReleasePool(FynMemoryPool* pool) {
-  if (!pool) return true;
-  AllocatorState* state = currentState();
-  if (!state) return false;
-  const auto place = std::find(state->fixed.begin(), state->fixed.end(), pool);
-  if (place == state->fixed.end()) return false;
-  state->limits[static_cast<std::size_t>(place - state->fixed.begin())] = 0;
-  if (pool->blocksInUse() == 0) delete std::exchange(*place, nullptr);
-  return true;
-}
-
-void* qoAllocFromPool(FynMemoryPool* pool, std::size_t size) noexcept {
-  const AllocatorState* state = pool ? currentState() : nullptr;
-  for (std::size_t i = 0; state && i < maxPools; ++i) {
-    if (state->fixed[i] == pool && state->limits[i] >= std::max<std::size_t>(size, 1))
-      return state->fixed[i]->take();
-  }
-  return qoAlloc(size);
 }
 
 std::size_t qoMemSize(const void* memory) {

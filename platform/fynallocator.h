@@ -17,12 +17,11 @@
 
 #include "platform/export.h"
 
-class FynMemoryPool;
-
 FYN_EXPORT void* qoAlloc(std::size_t size) noexcept;
 // Cleared memory for `count` elements; null too when their size overflows.
 FYN_EXPORT void* qoCalloc(std::size_t count, std::size_t size) noexcept;
-// The block with another size, perhaps at another place; null leaves the old block as it is.
+// The block with another size. It stays where it has room, and a large one grows without being copied
+// where the system can do that. Null leaves the old block as it is.
 FYN_EXPORT void* qoRealloc(void* block, std::size_t size) noexcept;
 FYN_EXPORT void qoFree(void* block) noexcept;
 
@@ -47,13 +46,6 @@ void qoHandleFree(void* handle) noexcept;
 inline constexpr std::int32_t qoMemAvail() {
   return 100000000;
 }
-
-// Single pools. One that is released while blocks of it are in use only stops to serve new requests; when it
-// is released again without any, it goes.
-FynMemoryPool* qoAllocAddPool(std::uint16_t blockSize, std::uint16_t blocksPerPage);
-bool qoAllocReleasePool(FynMemoryPool* pool);
-// From this pool when its blocks are large enough, else as `qoAlloc`.
-void* qoAllocFromPool(FynMemoryPool* pool, std::size_t size) noexcept;
 
 // The room of a block, which may be more than was asked for.
 std::size_t qoMemSize(const void* block);

@@ -58,7 +58,6 @@ TEST_F(Allocator, MakesAtMostTwentyPools) {
   std::string sizes;
   for (int i = 1; i <= 21; ++i) sizes += std::to_string(i * 16) + " ";
   ASSERT_TRUE(qoAllocSetPools(sizes));
-  EXPECT_EQ(qoAllocAddPool(16, 10), nullptr);
   void* block = qoAlloc(325);
   EXPECT_EQ(qoMemSize(block), 325u);
   qoFree(block);
@@ -97,6 +96,7 @@ TEST_F(Allocator, ClearsResizesAndRefuses) {
   std::memcpy(block, "eleven char", 12);
   block = static_cast<char*>(qoRealloc(block, 1000));
   EXPECT_STREQ(block, "eleven char");
+  EXPECT_EQ(qoMemSize(block), 1000u);
   block = static_cast<char*>(qoRealloc(block, 7));
   EXPECT_EQ(std::string(block, 6), "eleven");
 
@@ -107,6 +107,29 @@ TEST_F(Allocator, ClearsResizesAndRefuses) {
   EXPECT_TRUE(qoMemCheck(block));
   qoFree(block);
   qoFree(nullptr);
+}
+
+// Blocks of any size change it among their neighbours; the others stay where they have room.
+TEST_F(Allocator, LetsBlocksGrow) {
+  ASSERT_TRUE(qoAllocSetPools("64"));
+  void* small = qoAlloc(8);
+  EXPECT_EQ(qoRealloc(small, 64), small);
+  void* blocks[] = {qoAlloc(100), qoAlloc(100), qoAlloc(100)};
+  for (std::size_t size = 200; size < 500'000; size *= 3) {
+    for (void*& block : blocks) {
+      std::memset(block, 'x', size / 3);
+      block = qoRealloc(block, size);
+      EXPECT_EQ(std::string_view(static_cast<char*>(block), size / 3).find_first_not_of('x'),
+                std::string::npos);
+      EXPECT_TRUE(qoMemCheck(block));
+      EXPECT_EQ(blocksInUse(), 4u);
+    }
+  }
+  for (void* block : blocks) qoFree(block);
+  qoFree(small);
+  std::size_t bytes, count;
+  qoHeapTotals(bytes, count);
+  EXPECT_EQ(bytes + count, 0u);
 }
 
 TEST_F(Allocator, ReleasesThePoolsWithTheLastClientAndTheLastBlock) {
@@ -129,23 +152,6 @@ TEST_F(Allocator, ReleasesThePoolsWithTheLastClientAndTheLastBlock) {
   qoFree(block);
   qoFree(small);
   qoFree(large);
-}
-
-TEST_F(Allocator, RetiresSinglePools) {
-  FynMemoryPool* pool = qoAllocAddPool(40, 3);
-  void* block = qoAllocFromPool(pool, 40);
-  EXPECT_EQ(qoMemSize(block), 40u);
-  EXPECT_TRUE(qoAllocReleasePool(pool));
-  void* other = qoAlloc(20);
-  EXPECT_EQ(qoMemSize(other), 20u);
-  void* nothing = qoAllocFromPool(pool, 0);
-  EXPECT_EQ(qoMemSize(nothing), 0u) << "a retired pool serves nobody";
-  qoFree(nothing);
-  qoFree(block);
-  qoFree(other);
-  EXPECT_TRUE(qoAllocReleasePool(pool));
-  EXPECT_FALSE(qoAllocReleasePool(pool));
-  EXPECT_TRUE(qoAllocReleasePool(nullptr));
 }
 
 TEST_F(Allocator, ReportsThePools) {

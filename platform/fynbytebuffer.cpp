@@ -40,7 +40,8 @@ std::size_t FynByteBuffer::reserve(std::size_t n) {
 }
 
 bool FynByteBuffer::grow(std::size_t length) {
-  return length <= capacity_ || reserve(length) >= length;
+  return length <= capacity_ || reserve(std::max(length, capacity_ + capacity_ / 2)) >= length ||
+         reserve(length) >= length;
 }
 
 bool FynByteBuffer::append(std::string_view bytes) {
@@ -77,7 +78,7 @@ std::size_t FynByteBuffer::strip(VykString::StripType type, const char* set) {
 std::size_t FynByteBuffer::readFrom(std::FILE* stream, std::size_t most) {
   length_ = 0;
   while (stream && length_ < most) {
-    if (length_ == capacity_ && !grow(length_ + std::max<std::size_t>(length_ / 2, 1024))) break;
+    if (length_ == capacity_ && !grow(length_ + 1024)) break;
     const std::size_t got = std::fread(data_.get() + length_, 1, std::min(capacity_, most) - length_, stream);
     if (got == 0) break;
     length_ += got;
@@ -86,12 +87,10 @@ std::size_t FynByteBuffer::readFrom(std::FILE* stream, std::size_t most) {
 }
 
 std::size_t FynByteBuffer::readLine(std::FILE* stream) {
+  VykString line;
+  line.fileReadLine(stream);
   length_ = 0;
-  for (int c = 0; stream && c != '\n';) {
-    if (length_ == capacity_ && !grow(length_ + std::max<std::size_t>(length_ / 2, 40))) break;
-    if ((c = std::getc(stream)) == EOF) break;
-    data_.get()[length_++] = static_cast<unsigned char>(c);
-  }
+  append(line);
   return length_;
 }
 

@@ -1,7 +1,7 @@
 // FynByteBuffer: a growable array of bytes with a length.
 //
-// Its capacity is what was asked for, without rounding. The memory comes from the library's allocator; when
-// there is none, an operation changes nothing and says so by its result.
+// Its capacity is what was asked for, without rounding; what grows by itself grows by half. The memory comes
+// from the library's allocator; when there is none, an operation changes nothing and says so by its result.
 #pragma once
 
 #include <cstddef>

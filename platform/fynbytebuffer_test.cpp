@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <string>
+#include <utility>
 
 #include "platform/testing/temporarydirectory.h"
 
@@ -23,6 +24,17 @@ TEST(FynByteBuffer, HasTheCapacityThatWasAskedFor) {
   EXPECT_EQ(bytes.view(), "0123456789");
   bytes.length(11);
   EXPECT_EQ(bytes.length(), 10u);
+}
+
+TEST(FynByteBuffer, GrowsInFewSteps) {
+  FynByteBuffer bytes;
+  std::size_t steps = 0;
+  for (std::size_t capacity = bytes.capacity(), i = 0; i < 100'000; ++i) {
+    ASSERT_TRUE(bytes.append("0123456789"));
+    steps += bytes.capacity() != std::exchange(capacity, bytes.capacity());
+  }
+  EXPECT_EQ(bytes.length(), 1'000'000u);
+  EXPECT_LT(steps, 20u);
 }
 
 TEST(FynByteBuffer, CopiesMovesAndStrips) {

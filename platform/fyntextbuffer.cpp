@@ -60,14 +60,12 @@ void FynTextBuffer::length(std::int32_t length) {
   position(position_);
 }
 
-// Moves the text into a block of its own.
+// Gives the text a block of its own with that room.
 VykMsg* FynTextBuffer::move(std::int32_t room) {
-  auto* block = static_cast<char*>(qoAlloc(static_cast<std::size_t>(room)));
+  auto* block = static_cast<char*>(qoRealloc(owns() ? data_ : nullptr, static_cast<std::size_t>(room)));
   if (!block) return VykError(VYK_MEMORY);
-  if (length_ > 0) std::memcpy(block, data_, static_cast<std::size_t>(length_));
-  if (owns()) {
-    qoFree(data_);
-  } else {
+  if (!owns()) {
+    if (length_ > 0) std::memcpy(block, data_, static_cast<std::size_t>(length_));
     maxLength_ = unlimited;
   }
   data_ = block;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -158,13 +160,11 @@ VykStringTrimmer::~VykStringTrimmer() {
 
 std::FILE* VykString::fileReadLine(std::FILE* stream) {
   if (!stream) return nullptr;
-  std::size_t stored = 0;
-  for (int c = std::getc(stream); c != EOF; c = std::getc(stream)) {
-    if (stored == length()) resize(stored + std::max(stored / 2, growthStep));
-    writable()[stored++] = static_cast<char>(c);
-    if (c == '\n') break;
-  }
-  resize(stored);
+  char* line = nullptr;
+  std::size_t room = 0;
+  const ssize_t length = ::getline(&line, &room, stream);
+  const std::unique_ptr<char, void (*)(void*)> owner(line, &std::free);
+  *this = length > 0 ? VykString(line, static_cast<std::size_t>(length)) : VykString();
   return stream;
 }
 
