@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <new>
-#include <optional>
 #include <system_error>
 
 #include "platform/vykerrorcontext.h"
@@ -15,45 +14,6 @@
 namespace {
 
 constexpr std::size_t ringSize = 25;
-
-// A catalog code with its parameters.
-class VykParamMsg : public VykMsg {
- public:
-  VykParamMsg(VykErrorContext* context, std::int32_t code, VykMsg* cause,
-              std::initializer_list<VykMsgParameter> parameters)
-      : VykMsg(context, code, cause) {
-    std::size_t i = 0;
-    for (const VykMsgParameter& parameter : parameters) parameters_[i++] = parameter.text();
-  }
-
-  VykString text() override {
-    VykString text = VykResultString(errorCode(), true);
-    std::string_view views[9];
-    for (std::size_t i = 0; i < parameters_.size(); ++i) views[i] = parameters_[i];
-    text.substituteParameters(views, parameters_.size());
-    return text;
-  }
-  VykString parameter(int number) const override {
-    return number >= 1 && number <= 9 ? parameters_[static_cast<std::size_t>(number - 1)] : VykString();
-  }
-  void setParameter(int number, const char* text) override {
-    if (number >= 1 && number <= 9)
-      parameters_[static_cast<std::size_t>(number - 1)] = VykMsgParameter(text).text();
-  }
-
- private:
-  std::array<VykString, 9> parameters_;
-};
-
-// An error number of the operating system; its catalog code is 0.
-class VykErrnoMsg : public VykMsg {
- public:
-  VykErrnoMsg(VykErrorContext* context, int number) : VykMsg(context, 0, nullptr), number_(number) {}
-  VykString text() override { return VykString(std::system_category().message(number_)); }
-
- private:
-  int number_;
-};
 
 // Stands at the end of every chain.
 class VykDefaultProcessor : public VykErrorProcessor {
@@ -71,18 +31,40 @@ VykErrorContext* processContext = nullptr;
 
 }  // namespace
 
-// One message, built in place.
-struct VykErrorContext::Slot {
-  std::optional<VykParamMsg> withParameters;
-  std::optional<VykErrnoMsg> withNumber;
-
-  VykMsg* message() {
-    if (withParameters) return &*withParameters;
-    return withNumber ? &*withNumber : nullptr;
+// Each stays in its place of the ring as long as the context, and is made anew for every message there.
+class VykErrorContext::Message : public VykMsg {
+ public:
+  void renew(VykErrorContext* context, std::int32_t code, VykMsg* cause, int systemError,
+             std::initializer_list<VykMsgParameter> parameters) {
+    VykMsg::renew(context, context->made_, code, cause);
+    systemError_ = systemError;
+    parameters_.fill({});
+    std::size_t i = 0;
+    for (const VykMsgParameter& parameter : parameters) parameters_[i++] = parameter.text();
   }
+
+  VykString text() override {
+    if (errorCode() == 0) return VykString(std::system_category().message(systemError_));
+    VykString text = VykResultString(errorCode(), true);
+    std::string_view views[9];
+    for (std::size_t i = 0; i < parameters_.size(); ++i) views[i] = parameters_[i];
+    text.substituteParameters(views, parameters_.size());
+    return text;
+  }
+  VykString parameter(int number) const override {
+    return number >= 1 && number <= 9 ? parameters_[static_cast<std::size_t>(number - 1)] : VykString();
+  }
+  void setParameter(int number, const char* text) override {
+    if (number >= 1 && number <= 9)
+      parameters_[static_cast<std::size_t>(number - 1)] = VykMsgParameter(text).text();
+  }
+
+ private:
+  int systemError_ = 0;
+  std::array<VykString, 9> parameters_;
 };
 
-VykErrorContext::VykErrorContext() : ring_(std::make_unique<Slot[]>(ringSize)) {
+VykErrorContext::VykErrorContext() : ring_(std::make_unique<Message[]>(ringSize)) {
   defaultProcessor_ = std::make_unique<VykDefaultProcessor>(this);
 }
 
@@ -109,15 +91,16 @@ void VykErrorQuit() {
   processContext = nullptr;
 }
 
-VykErrorContext::Slot& VykErrorContext::nextSlot() {
-  Slot& slot = ring_[made_++ % ringSize];
-  slot.withParameters.reset();
-  slot.withNumber.reset();
-  return slot;
+VykMsg* VykErrorContext::newResult(VykMsg* cause, std::int32_t code, int systemError,
+                                   std::initializer_list<VykMsgParameter> parameters) {
+  Message& message = ring_[made_++ % ringSize];
+  if (cause == &message) cause = nullptr;  // one that old gives up its place
+  message.renew(this, code, cause, systemError, parameters);
+  return &message;
 }
 
 VykMsg* VykErrorContext::lastResult() const {
-  return made_ ? ring_[(made_ - 1) % ringSize].message() : nullptr;
+  return made_ ? &ring_[(made_ - 1) % ringSize] : nullptr;
 }
 
 void VykErrorContext::addCatalog(VykHzkCatalog catalog) {
@@ -137,22 +120,27 @@ const VykString& VykErrorContext::text(std::int32_t code) {
   return text;
 }
 
-VykMsg::VykMsg(VykErrorContext* context, std::int32_t code, VykMsg* cause)
-    : context_(context),
-      previous_(cause),
-      serial_(context->made_),
-      previousSerial_(cause ? cause->serial_ : 0),
-      code_(code) {}
+void VykMsg::renew(VykErrorContext* context, std::uint64_t serial, std::int32_t code, VykMsg* cause) {
+  context_ = context;
+  previous_ = cause;
+  serial_ = serial;
+  previousSerial_ = cause ? cause->serial_ : 0;
+  code_ = code;
+  choices_ = okOnly;
+  response_ = ok;
+  severity_ = information;
+  flags_ = noFlags;
+  destination_ = nobody;
+}
 
 VykString VykMsg::parameter(int) const {
   return {};
 }
 void VykMsg::setParameter(int, const char*) {}
 
-// The cause's place in the ring may hold a later message by now, or none.
+// The cause's place in the ring may hold a later message by now.
 VykMsg* VykMsg::previous() const {
-  const bool kept = previous_ && context_->made_ - previousSerial_ < ringSize;
-  return kept ? previous_ : nullptr;
+  return previous_ && previous_->serial_ == previousSerial_ ? previous_ : nullptr;
 }
 
 VykMsgParameter::VykMsgParameter(std::string_view text) noexcept {
@@ -170,15 +158,11 @@ VykMsgParameter::VykMsgParameter(std::uint64_t magnitude, bool negative) noexcep
 }
 
 VykMsg* VykMakeError(VykMsg* cause, std::int32_t code, std::initializer_list<VykMsgParameter> parameters) {
-  VykErrorContext* context = VykGetErrorContext();
-  // A cause that old is in the very place that the new message takes.
-  if (cause && context->made_ - cause->serial_ >= ringSize - 1) cause = nullptr;
-  return &context->nextSlot().withParameters.emplace(context, code, cause, parameters);
+  return VykGetErrorContext()->newResult(cause, code, 0, parameters);
 }
 
 VykMsg* VykErrnoError(int number) {
-  VykErrorContext* context = VykGetErrorContext();
-  return &context->nextSlot().withNumber.emplace(context, number);
+  return VykGetErrorContext()->newResult(nullptr, 0, number, {});
 }
 
 VykMsg* VykWin32Error(std::uint32_t code) {

@@ -3,7 +3,7 @@
 // A message names what went wrong by the code of a catalog text, with up to nine parameters, and may wrap
 // another message, its cause. Messages live in a ring of 25 places of the process's error context: nobody
 // frees one, and one stays valid until 25 more have been made. So a message is passed up at once, or not
-// kept.
+// kept: who keeps it finds a newer one in its place.
 //
 //   if (VykMsg* cause = file->flush()) return VykError(cause, ISS_PGMNGR_FILE_WRITE_FAILURE, name_);
 #pragma once
@@ -61,18 +61,18 @@ class FYN_EXPORT VykMsg {
   virtual ~VykMsg() = default;
 
  protected:
-  VykMsg(VykErrorContext* context, std::int32_t code, VykMsg* cause);
+  VykMsg() = default;
   VykMsg(const VykMsg&) = delete;
   VykMsg& operator=(const VykMsg&) = delete;
+  // Makes a new message of this one, the `serial`-th of its context.
+  void renew(VykErrorContext* context, std::uint64_t serial, std::int32_t code, VykMsg* cause);
 
  private:
-  friend VykMsg* VykMakeError(VykMsg* cause, std::int32_t code,
-                              std::initializer_list<class VykMsgParameter> parameters);
-  VykErrorContext* context_;
-  VykMsg* previous_;
+  VykErrorContext* context_ = nullptr;
+  VykMsg* previous_ = nullptr;
   std::uint64_t serial_ = 0;
-  std::uint64_t previousSerial_;
-  std::int32_t code_;
+  std::uint64_t previousSerial_ = 0;
+  std::int32_t code_ = 0;
   Choices choices_ = okOnly;
   Response response_ = ok;
   ReportSeverity severity_ = information;
@@ -80,9 +80,11 @@ class FYN_EXPORT VykMsg {
   ReportDestination destination_ = nobody;
 };
 
-// The code of a message as a C result: 0 for success.
+// The code of a message as a C result: 0 for success and for nothing else. An error of the operating system,
+// which has no code of its own, comes by itself only from asking for a file.
 inline std::int32_t VykResultCode(const VykMsg* message) {
-  return message ? message->errorCode() : 0;
+  if (!message) return 0;
+  return message->errorCode() != 0 ? message->errorCode() : VYK_FAILED_FILE_STATUS;
 }
 
 // A message parameter: a text, or a number that becomes decimal text. Without memory it stays empty: a

@@ -78,6 +78,21 @@ TEST(VykMsg, ChainsEndWhereTheRingHasMovedOn) {
   EXPECT_EQ(VykError(kept, VYK_CANNOT_READ)->previous(), nullptr) << "it takes the place of its own cause";
 }
 
+// Whoever keeps a message too long must find one that there is, of whatever kind came after it.
+TEST(VykMsg, GivesUpItsPlaceToANewerOne) {
+  VykMsg* kept = VykError(VYK_EOF, "old");
+  for (int i = 0; i < 25; ++i) static_cast<void>(VykErrnoError(ENOENT));
+  EXPECT_EQ(explain(VykError(kept, VYK_CANNOT_READ, "f")),
+            "Cannot read from file f < No such file or directory");
+  EXPECT_EQ(kept->parameter(1), "");
+}
+
+TEST(VykMsg, IsNeverTakenForSuccess) {
+  EXPECT_EQ(VykResultCode(nullptr), 0);
+  EXPECT_EQ(VykResultCode(VykError(VYK_EOF)), VYK_EOF);
+  EXPECT_NE(VykResultCode(VykErrnoError(ENOENT)), 0);
+}
+
 TEST(MessageCatalog, AnswersFromTheNewestAndRefusesDamage) {
   const TemporaryDirectory directory;
   const auto image = [](const std::string& text) {
@@ -105,6 +120,10 @@ TEST(MessageCatalog, AnswersFromTheNewestAndRefusesDamage) {
     const std::string path = directory.write("bad.hzk", c.bytes);
     EXPECT_EQ(VykResultCode(VykErrorRegisterCatalogFile(path.c_str())), c.code);
   }
+  // More bytes than there is memory for: only the header is looked at.
+  const std::string huge = directory.write("huge.hzk", "MZ" + good.substr(2));
+  std::filesystem::resize_file(huge, std::uintmax_t{1} << 42);
+  EXPECT_EQ(VykResultCode(VykErrorRegisterCatalogFile(huge.c_str())), VYK_BAD_FILE_SIGNATURE);
   VykErrorQuit();
   EXPECT_EQ(explain(VykError(VYK_EOF, "f")), "Unexpected end-of-file in file f");
 }

@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -39,16 +40,16 @@ class FYN_EXPORT VykErrorContext {
 
  private:
   friend class VykErrorProcessor;
-  friend class VykMsg;
   friend VykMsg* VykMakeError(VykMsg* cause, std::int32_t code,
                               std::initializer_list<VykMsgParameter> parameters);
   friend VykMsg* VykErrnoError(int number);
 
-  // The place of the next message; the one that was there is gone.
-  struct Slot;
-  Slot& nextSlot();
+  // Puts a message in the next place of the ring: a catalog code, or 0 and an error of the operating system.
+  VykMsg* newResult(VykMsg* cause, std::int32_t code, int systemError,
+                    std::initializer_list<VykMsgParameter> parameters);
 
-  std::unique_ptr<Slot[]> ring_;
+  class Message;
+  std::unique_ptr<Message[]> ring_;
   std::uint64_t made_ = 0;
   VykErrorProcessor* firstProcessor_ = nullptr;
   std::unique_ptr<VykErrorProcessor> defaultProcessor_;

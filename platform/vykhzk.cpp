@@ -24,19 +24,21 @@ std::uint32_t VykHzkCatalog::number(std::size_t offset) const {
          std::uint32_t{bytes[3]} << 24;
 }
 
+VykMsg* VykHzkCatalog::checkHeader(const char* name, std::uint64_t available) const {
+  if (image_.size() < headerSize) return VykError(VYK_BAD_FILE_FORMAT, name);
+  if (number(0) != magic) {
+    return VykError(VYK_BAD_FILE_SIGNATURE, VykString::hex(number(0), true), VykString::hex(magic, true));
+  }
+  const std::size_t count = number(16), size = number(20);
+  const bool fits = size <= available && size >= headerSize && count <= (size - headerSize) / pairSize;
+  return fits && number(12) != 0 ? nullptr : VykError(VYK_BAD_FILE_FORMAT, name);
+}
+
 VykMsg* VykHzkCatalog::open(const char* name, std::span<const unsigned char> image, VykHzkCatalog& catalog) {
   VykHzkCatalog result;
   result.image_ = image;
-  if (image.size() < headerSize) return VykError(VYK_BAD_FILE_FORMAT, name);
-  if (result.number(0) != magic) {
-    return VykError(VYK_BAD_FILE_SIGNATURE, VykString::hex(result.number(0), true),
-                    VykString::hex(magic, true));
-  }
+  if (VykMsg* message = result.checkHeader(name, image.size())) return message;
   const std::size_t count = result.number(16), size = result.number(20);
-  if (size > image.size() || size < headerSize || count > (size - headerSize) / pairSize ||
-      result.number(12) == 0) {
-    return VykError(VYK_BAD_FILE_FORMAT, name);
-  }
   for (std::size_t i = 0; i < count; ++i) {
     const std::size_t entry = result.number(headerSize + pairSize * i + 4);
     if (entry < headerSize + pairSize * count || entry >= size ||
@@ -46,6 +48,27 @@ VykMsg* VykHzkCatalog::open(const char* name, std::span<const unsigned char> ima
   }
   result.image_ = image.first(size);
   catalog = result;
+  return nullptr;
+}
+
+VykMsg* VykHzkCatalog::openFile(const char* path, VykHzkCatalog& catalog) {
+  std::unique_ptr<VykAbsBinaryFile> file;
+  VykFileOffset length;
+  if (VykMsg* cause = VykBinaryFileOpenRead(path, file)) return VykError(cause, VYK_CANNOT_OPEN_INPUT, path);
+  unsigned char header[headerSize];
+  std::size_t got = 0;
+  VykMsg* cause = file->getLength(length);
+  if (!cause) cause = file->readUpTo(0, header, sizeof header, got);
+  if (cause) return VykError(cause, VYK_CANNOT_READ, path);
+  VykHzkCatalog start;
+  start.image_ = {header, got};
+  if (VykMsg* message = start.checkHeader(path, length.magnitude())) return message;
+
+  const auto content = std::make_shared<std::vector<unsigned char>>(start.number(20));
+  cause = file->read(0, content->data(), content->size());
+  if (cause) return VykError(cause, VYK_CANNOT_READ, path);
+  if (VykMsg* message = open(path, *content, catalog)) return message;
+  catalog.copy_ = content;
   return nullptr;
 }
 
@@ -102,17 +125,8 @@ void VykErrorRegisterSubsystem(const char* name, void* module) {
 }
 
 VykMsg* VykErrorRegisterCatalogFile(const char* path) {
-  std::unique_ptr<VykAbsBinaryFile> file;
-  VykFileOffset length;
-  if (VykMsg* cause = VykBinaryFileOpenRead(path, file)) return VykError(cause, VYK_CANNOT_OPEN_INPUT, path);
-  if (VykMsg* cause = file->getLength(length)) return VykError(cause, VYK_CANNOT_READ, path);
-  std::vector<unsigned char> content(length.magnitude());
-  if (VykMsg* cause = file->read(0, content.data(), content.size())) {
-    return VykError(cause, VYK_CANNOT_READ, path);
-  }
   VykHzkCatalog catalog;
-  if (VykMsg* message = VykHzkCatalog::open(path, content, catalog)) return message;
-  catalog.keepCopy();
+  if (VykMsg* message = VykHzkCatalog::openFile(path, catalog)) return message;
   VykGetErrorContext()->addCatalog(catalog);
   return nullptr;
 }

@@ -23,6 +23,8 @@ class FYN_EXPORT VykHzkCatalog {
  public:
   // Checks the image, which must outlive the catalog unless that keeps a copy.
   static VykMsg* open(const char* name, std::span<const unsigned char> image, VykHzkCatalog& catalog);
+  // Takes no more memory than the header, which is checked first, gives a reason for.
+  static VykMsg* openFile(const char* path, VykHzkCatalog& catalog);
   void keepCopy();
 
   // Empty when the code has no text here.
@@ -30,6 +32,8 @@ class FYN_EXPORT VykHzkCatalog {
 
  private:
   std::uint32_t number(std::size_t offset) const;
+  // Holds the header against the bytes that there are.
+  VykMsg* checkHeader(const char* name, std::uint64_t available) const;
 
   std::span<const unsigned char> image_;
   std::shared_ptr<const std::vector<unsigned char>> copy_;
