@@ -110,6 +110,15 @@ VykMsg* qoCreateTemp(std::string_view directory, std::string_view nameTemplate,
   return VykError(message, VYK_FAILED_FILE_TEMP_CREATE, nameTemplate);
 }
 
+VykMsg* VykBinaryFileCreateTemp(const char* prefix, std::unique_ptr<VykAbsBinaryFile>& file) {
+  std::unique_ptr<VykAbsBinaryFile> created;
+  VykMsg* cause = qoCreateTemp(qoTempDir(), VykString(prefix) + "_XXXXXX", created);
+  if (!cause) cause = VykFileRemove(created->name().c_str());
+  if (cause) return VykError(cause, VYK_FAILED_FILE_TEMP_CREATE, prefix);
+  file = std::move(created);
+  return nullptr;
+}
+
 VykString qoMakeTemp(std::string_view directory, std::string_view nameTemplate) {
   for (TemporaryNames names(directory, nameTemplate, {}); names.valid(); names.next()) {
     const VykString name = names.name();

@@ -32,6 +32,8 @@ FYN_EXPORT bool qoLocateFile(std::string_view name, VykString& found);
 // behind them.
 FYN_EXPORT VykMsg* qoCreateTemp(std::string_view directory, std::string_view nameTemplate,
                                 std::unique_ptr<VykAbsBinaryFile>& file, std::string_view suffix = {});
+// A temporary file in `qoTempDir` that has no name any more; it is gone with the object.
+FYN_EXPORT VykMsg* VykBinaryFileCreateTemp(const char* prefix, std::unique_ptr<VykAbsBinaryFile>& file);
 // A name from such a template that no file has at this moment; empty when there is none. Whoever makes the
 // file must make it exclusively.
 FYN_EXPORT VykString qoMakeTemp(std::string_view directory, std::string_view nameTemplate);

@@ -8,7 +8,7 @@ VykSegBinaryFile::~VykSegBinaryFile() {
 }
 
 VykMsg* VykSegBinaryFile::write(const void* buffer, std::size_t count) {
-  if (!file_ || (position_ > 0 && position_ + count > segmentSize_)) {
+  if (!file_ || (segmentSize_ > 0 && position_ > 0 && position_ + count > segmentSize_)) {
     if (VykMsg* cause = newSegment()) return VykError(cause, FYN_SEGFILE_WRITE);
   }
   std::size_t done = 0;

@@ -15,7 +15,8 @@
 
 class VykSegBinaryFile {
  public:
-  // A write is never split: one that is larger than a segment gets a segment of its own.
+  // A write is never split: one that is larger than a segment gets a segment of its own. A size of 0 sets no
+  // limit: there is one segment.
   explicit VykSegBinaryFile(std::uint64_t segmentSize) : segmentSize_(segmentSize) {}
   ~VykSegBinaryFile();
 

@@ -56,6 +56,12 @@ TEST_F(SegmentedFile, GoesWhileItIsRead) {
   EXPECT_EQ(got, 0u);
 }
 
+TEST_F(SegmentedFile, IsOneWithoutALimit) {
+  VykSegBinaryFile file(0);
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(file.write("text", 4), nullptr);
+  EXPECT_EQ(segmentSizes(), (Sizes{12}));
+}
+
 TEST_F(SegmentedFile, LeavesNothingBehind) {
   for (const std::size_t read : {0, 5, 15}) {
     VykSegBinaryFile file(10), other(10);

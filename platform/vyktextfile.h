@@ -44,6 +44,8 @@ class FYN_EXPORT VykTextFile : public VykReference {
   // Writes the text up to its zero byte, at most size - 1 bytes of it, and a line end when it holds none.
   // `done` counts both.
   VykMsg* putLine(const char* line, std::size_t size, std::size_t& done);
+  // Hands everything written so far to the file. The last reference does so too, but can't tell of a failure.
+  VykMsg* flush() { return buffer_.flush(); }
 
   // With everything written so far.
   VykMsg* getLength(VykFileOffset& length);

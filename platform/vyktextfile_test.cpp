@@ -128,6 +128,9 @@ TEST_F(TextFiles, SaysWhyAFileDoesNotOpen) {
   make("text");
   ASSERT_EQ(VykTextFileOpenRead(path().c_str(), file, 64, 16), nullptr);
   EXPECT_EQ(VykResultCode(file->setLength(0)), VYK_FAILED_FILE_TRUNCATE);
+  std::size_t done = 0;
+  EXPECT_EQ(file->write("x", 1, done), nullptr);
+  EXPECT_EQ(VykResultCode(file->flush()), VYK_FAILED_FILE_WRITE) << "a file that was opened for reading";
 }
 
 TEST_F(TextFiles, KeepsIdleFilesOpenUpToALimit) {

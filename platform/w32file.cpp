@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <climits>
 #include <cstdio>
-#include <cstdlib>
 #include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
@@ -318,18 +317,6 @@ VykMsg* VykBinaryFileCreate(const char* name, std::unique_ptr<VykAbsBinaryFile>&
   if (initialKB > 0) {
     if (VykMsg* cause = created->setLength(VykFileOffset(std::int64_t{initialKB} * 1024))) return cause;
   }
-  file = std::move(created);
-  return nullptr;
-}
-
-VykMsg* VykBinaryFileCreateTemp(const char* prefix, std::unique_ptr<VykAbsBinaryFile>& file) {
-  const char* directory = std::getenv("TMPDIR");
-  VykString name = VykString(directory && *directory ? directory : "/tmp") + "/" + prefix + "XXXXXX";
-  auto created = std::make_unique<VykWin32BinaryFile>();
-  if (!created->takeHandle(::mkostemp(name.writable(), O_CLOEXEC), name)) {
-    return VykError(VykWin32Error(), VYK_FAILED_FILE_TEMP_CREATE, prefix);
-  }
-  ::unlink(name.c_str());
   file = std::move(created);
   return nullptr;
 }

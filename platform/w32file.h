@@ -87,8 +87,6 @@ class VykFileSystem {
 FYN_EXPORT VykMsg* VykBinaryFileCreate(const char* name, std::unique_ptr<VykAbsBinaryFile>& file,
                                        std::int32_t initialKB = 0,
                                        VykFileSystem::Access access = VykFileSystem::Access::shared);
-// A file without a lasting name in the system's temporary directory; it is gone with the object.
-FYN_EXPORT VykMsg* VykBinaryFileCreateTemp(const char* prefix, std::unique_ptr<VykAbsBinaryFile>& file);
 FYN_EXPORT VykMsg* VykBinaryFileOpenRead(const char* name, std::unique_ptr<VykAbsBinaryFile>& file);
 FYN_EXPORT VykMsg* VykBinaryFileOpenReadWrite(const char* name, std::unique_ptr<VykAbsBinaryFile>& file);
 FYN_EXPORT VykMsg* VykFileExists(const char* name);

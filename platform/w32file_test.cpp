@@ -1,6 +1,7 @@
 #include "platform/w32file.h"
 
 #include <ctime>
+#include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <iterator>
@@ -9,6 +10,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "platform/qopath.h"
 #include "platform/testing/filesizelimit.h"
 #include "platform/testing/temporarydirectory.h"
 
@@ -198,6 +200,26 @@ TEST_F(BinaryFiles, KeepsATemporaryFileOnlyAsLongAsItsObject) {
   ASSERT_EQ(file->read(0, text, 4), nullptr);
   EXPECT_EQ(std::string(text, 4), "text");
   EXPECT_EQ(VykResultCode(VykBinaryFileCreateTemp("missing/test", file)), VYK_FAILED_FILE_TEMP_CREATE);
+}
+
+// File servers hold a lease on what their clients have open, and give it up when somebody else comes.
+TEST_F(BinaryFiles, OpenWhatAnotherProcessHasALeaseOn) {
+  const std::string name = make("file");
+  int leased[2];
+  ASSERT_EQ(::pipe(leased), 0);
+  const pid_t holder = ::fork();
+  if (holder == 0) {
+    const int handle = ::open(name.c_str(), O_RDWR);
+    const char held = ::fcntl(handle, F_SETLEASE, F_WRLCK) == 0 ? 'y' : 'n';
+    if (::write(leased[1], &held, 1) == 1 && held == 'y') ::pause();  // the request for it ends the process
+    ::_exit(0);
+  }
+  char held = 'n';
+  ASSERT_EQ(::read(leased[0], &held, 1), 1);
+  std::unique_ptr<VykAbsBinaryFile> file;
+  EXPECT_EQ(VykBinaryFileOpenRead(name.c_str(), file), nullptr);
+  ::waitpid(holder, nullptr, 0);
+  if (held == 'n') GTEST_SKIP() << "the file system knows no leases";
 }
 
 TEST_F(BinaryFiles, LocksAgainstEveryOtherObject) {
