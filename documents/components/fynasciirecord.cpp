@@ -9,27 +9,6 @@
 
 namespace {
 
-constexpr const char* APP = "ASCII File";
-
-int canInstantiate(FynErrorHandler*, FynDatabaseInfo* database, FynRecordKeys& keys, int level) {
-  const std::string_view name = FynRecordKeys::nameIn(keys.recordClass());
-  const std::string_view app = FynRecordKeys::nameIn(keys.app());
-  if (level > 1 || (!name.empty() && name != FynAsciiRecord::NAME) || (!app.empty() && app != APP)) return 0;
-  if (name.empty() && app.empty() && keys.cntnr().empty()) return 0;
-  FynContainer container;
-  if (!keys.cntnr().empty() && container.open(*database, keys.cntnr())) return 0;
-  keys.setClass(FynAsciiRecord::NAME);
-  keys.setApp(APP);
-  return 1;
-}
-
-bool keySizes(FynErrorHandler*, FynDatabaseInfo*, sSTORAGEKEYtag& sizes) {
-  sizes.appLength = static_cast<int>(std::strlen(APP));
-  sizes.cntnrLength = sizeof sizes.cntnr;
-  sizes.recLength = 2 * sizeof(std::uint32_t);
-  return true;
-}
-
 // Most of a text needs no change: eight bytes at a time are passed that are neither zero nor above 127.
 void blankSigns(std::span<char> text) {
   const auto change = [](char& byte) {
@@ -47,23 +26,14 @@ void blankSigns(std::span<char> text) {
 
 }  // namespace
 
-FynRecordClass* FynAsciiRecord::makeClass(FynErrorHandler* handler) {
-  return new FynGenericRecordFactory(
-      handler, NAME, nullptr, nullptr,
-      [](FynErrorHandler* errorHandler, const FynRecordKeys& keys, FynDatabaseInfo* database,
-         std::int32_t docid,
-         FynEncrypter*) { return FynViewOf(new FynAsciiRecord(errorHandler, keys, database, docid)); },
-      keySizes, canInstantiate);
-}
-
 FynAsciiRecord::FynAsciiRecord(FynErrorHandler* handler, const FynRecordKeys& keys, FynDatabaseInfo* database,
-                               std::int32_t docid)
+                               std::int32_t docid, FynEncrypter*, bool report)
     : FynAbstractRCAReader(handler, database, docid, "FYN_RECORD_POLICY"),
       name_(FynRecordKeys::nameIn(keys.cntnr())),
       start_(keys.recNumber(0)),
       length_(keys.recNumber(1)) {
   if (container_.open(*database, name_)) {
-    handler->internal(4185, FynContainer::resolve(*database, name_));
+    if (report) handler->internal(4185, FynContainer::resolve(*database, name_));
     created(false);
   } else if (length_ == 0) {
     length_ = container_.length() - std::min(start_, container_.length());

@@ -9,16 +9,15 @@
 
 #include "documents/components/fyncontainer.h"
 #include "documents/framework/fynabstractrcareader.h"
-#include "documents/framework/fynrecordclass.h"
+#include "documents/framework/fynrecordkeys.h"
 
 class FynAsciiRecord : public FynAbstractRCAReader {
  public:
-  static constexpr const char* NAME = "FynAsciiRecord";
-  // The class of records, for the registry to own; null without memory.
-  static FynRecordClass* makeClass(FynErrorHandler* handler);
+  static constexpr const char *NAME = "FynAsciiRecord", *APP = "ASCII File";
+  static constexpr int REC_NUMBERS = 2, SCORE = 1, MOST_LEVEL = 1, NOT_MADE = 0;
 
   FynAsciiRecord(FynErrorHandler* handler, const FynRecordKeys& keys, FynDatabaseInfo* database,
-                 std::int32_t docid);
+                 std::int32_t docid, FynEncrypter*, bool report);
 
   bool getStorageKeys(FynRecordKeys& keys) override;
   // Zero bytes, and bytes above 127 that are no letters, are delivered as blanks.

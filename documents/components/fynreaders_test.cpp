@@ -7,98 +7,13 @@
 #include <utility>
 #include <vector>
 
-#include "documents/components/fynregisterreaders.h"
-#include "documents/components/testing/testdatabase.h"
+#include "documents/components/testing/readerstest.h"
 #include "documents/framework/fynabstractrcareader.h"
 #include "documents/framework/fynindexermixin.h"
-#include "documents/framework/fynrecordclass.h"
-#include "documents/framework/fynviewclass.h"
-#include "platform/testing/clientmessages.h"
-#include "platform/testing/temporarydirectory.h"
-#include "schema/fynsystemschema.h"
 
 namespace {
 
 using namespace std::string_literals;
-
-class Environment : public FynObject {
- public:
-  explicit Environment(FynErrorHandler* handler) : FynObject(handler) {}
-};
-
-// Formats are registered when the defaults file names them.
-struct Host : FynHost {
-  VykString systemString(int line) const override {
-    return line == 32 ? formats : line == 27 ? libraries : VykString();
-  }
-  VykString libraryDirectory() const override { return directory; }
-
-  VykString formats = "FynAsciiRecord FynStddoc FynVykUniversalRecord", libraries = "NULL", directory;
-};
-
-class ReadersTest : public testing::Test {
- protected:
-  explicit ReadersTest(const Host& host = Host()) : host_(host) {
-    FynHost::install(&host_);
-    FynRegisterReaders(&environment_);
-    database_.fieldList = {{"TEXT"}};
-  }
-  ~ReadersTest() override {
-    FynUnregisterReaders();
-    FynHost::install(nullptr);
-  }
-
-  FynRecordKeys keysOf(const std::string& container, std::uint32_t start = 0) {
-    FynRecordKeys keys(handler_);
-    keys.setCntnr(container);
-    keys.setRecNumbers({start, 0});
-    return keys;
-  }
-  FynView open(FynRecordKeys keys) {
-    return FynRecordClass::FindRecordClass(&database_, keys)
-               ? FynRecordClass::MakeInstance(keys, &database_, 1, nullptr)
-               : FynView();
-  }
-  FynView lines(const FynView& reader, const char* policy) {
-    return FynViewClass::CreateViewOn(handler_, FynTextLinesMixin::PROTOCOL, policy, reader);
-  }
-
-  // The text by fields, read in pieces of that size.
-  using Fields = std::vector<std::pair<int, std::string>>;
-  static Fields fieldsOf(const FynView& reader, std::int32_t pieceSize) {
-    Fields fields;
-    FynTextBuffer piece(pieceSize);
-    std::int32_t field = 0;
-    std::uint32_t position = 0;
-    std::int32_t count;
-    while ((count = reader.as<FynVykRecordMixin>()->read(piece, field, position)) > 0) {
-      EXPECT_EQ(count, piece.length());
-      if (fields.empty() || fields.back().first != field) fields.emplace_back(field, "");
-      fields.back().second += piece.view();
-    }
-    EXPECT_EQ(count, 0);
-    return fields;
-  }
-  using Lines = std::vector<std::pair<int, std::string>>;
-  static Lines linesOf(const FynView& view, std::int32_t room = 256) {
-    Lines found;
-    FynTextBuffer line(room);
-    std::int32_t field;
-    while ((field = view.as<FynTextLinesMixin>()->nextLine(line)) > 0) {
-      EXPECT_EQ(line.data()[line.length()], '\0');
-      found.emplace_back(field, line.view());
-    }
-    EXPECT_EQ(field, 0);
-    return found;
-  }
-
-  TemporaryDirectory directory_;
-  Host host_;
-  ClientMessages messages_;
-  FynErrorHandler* handler_ = messages_.handler();
-  Environment environment_{handler_};
-  TestDatabase database_{directory_.path("books.db")};
-};
 
 TEST_F(ReadersTest, ReadsATextFileAsOneField) {
   const std::string text = "one\0two\xD7\nthree"s;
@@ -184,8 +99,8 @@ class ReaderLibraryTest : public ReadersTest {
  protected:
   ReaderLibraryTest() : ReadersTest(hostWith(FYN_READER)) {}
 
-  static Host hostWith(const std::filesystem::path& library) {
-    Host host;
+  static ReadersHost hostWith(const std::filesystem::path& library) {
+    ReadersHost host;
     host.directory = library.parent_path().c_str();
     host.libraries = VykString("missing.so, ,libc.so.6\t") + library.filename().c_str();
     return host;

@@ -7,8 +7,11 @@
 
 #include "documents/components/fynasciirecord.h"
 #include "documents/components/fynfieldlines.h"
+#include "documents/components/fynfileformat.h"
 #include "documents/components/fynindexcontents.h"
+#include "documents/components/fynmsword.h"
 #include "documents/components/fynrecordlines.h"
+#include "documents/components/fynwordperfect.h"
 #include "documents/framework/fynviewclass.h"
 #include "platform/fynerrorhandler.h"
 #include "platform/fynhost.h"
@@ -79,13 +82,20 @@ constexpr struct {
      createRecordLines, 4271},
 };
 
+template <typename Reader>
+FynRecordClass* makeFormat(FynErrorHandler* handler) {
+  return new FynFileFormat<Reader>(handler);
+}
+
 // Made when the defaults file names them.
 constexpr struct {
   const char* name;
   FynRecordClass* (*make)(FynErrorHandler*);
   std::int32_t failure;
 } formats[] = {
-    {FynAsciiRecord::NAME, FynAsciiRecord::makeClass, 4264},
+    {FynAsciiRecord::NAME, makeFormat<FynAsciiRecord>, 4264},
+    {FynWordPerfect5_1::NAME, makeFormat<FynWordPerfect5_1>, 4266},
+    {FynMSWord::NAME, makeFormat<FynMSWord>, 4266},
 };
 
 // The libraries that are in use.
