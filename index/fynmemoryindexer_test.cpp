@@ -9,29 +9,33 @@
 #include <vector>
 
 #include "language/components/testing/shippedlanguage.h"
+#include "platform/fynhost.h"
 #include "platform/testing/randomdata.h"
 #include "platform/testing/temporarydirectory.h"
 
 namespace {
 
-class Indexer : public testing::Test {
- protected:
-  using Index = std::map<std::string, std::string>;
+using Document = std::map<int, std::string>;  // text by field
+using Index = std::map<std::string, std::string>;
 
-  Indexer() {
+// An index in a file of its own, always in a transaction.
+class TestIndex {
+ public:
+  explicit TestIndex(const FynMemoryIndexer::Options& options = {FynMemoryIndexer::full, false, false,
+                                                                 1 << 20})
+      : options_(options) {
     EXPECT_EQ(files_.start(fynWrite), qoTransSuccess);
     index_ = std::make_unique<FynInvFile>("Index", files_, files_, std::uint16_t{512}, std::uint16_t{512}, 0);
     EXPECT_EQ(index_->ctError(), nullptr);
-    restart();
-  }
-  void restart() {
-    indexer_ = std::make_unique<FynMemoryIndexer>(*index_, *english_, options_, nullptr);
-    EXPECT_TRUE(indexer_->created());
+    commit();
   }
 
+  FynInvFile& index() { return *index_; }
+  FynMemoryIndexer& indexer() { return *indexer_; }
+
   // Feeds a field as a view does, in pieces of that size.
-  void add(int docid, int field, std::string_view text, std::size_t pieceSize,
-           int mode = FynIndexerMixin::add) {
+  void feed(int docid, int field, std::string_view text, std::size_t pieceSize,
+            int mode = FynIndexerMixin::add) {
     std::string rest;
     for (std::size_t at = 0; at < text.size(); at += pieceSize) {
       FynTextBuffer piece(rest.append(text.substr(at, pieceSize)));
@@ -42,6 +46,31 @@ class Indexer : public testing::Test {
     ASSERT_GE(indexer_->indexText(docid, field, mode, true, last), 0);
     EXPECT_EQ(last.position(), last.length());
   }
+  void feed(int docid, const Document& document, int mode) {
+    for (const auto& [field, text] : document) feed(docid, field, text, 1000, mode);
+  }
+  void add(int docid, const Document& document) {
+    const std::int32_t before = indexer_->wordsAdded();
+    feed(docid, document, FynIndexerMixin::add);
+    EXPECT_EQ(indexer_->recordIndexed(indexer_->wordsAdded() - before, docid), nullptr);
+  }
+
+  void flush() {
+    VykMsg* const message = indexer_ ? indexer_->flush() : nullptr;
+    EXPECT_EQ(message, nullptr) << VykResultMessage(message, "", ": ", "").view();
+  }
+  void commit() {
+    flush();
+    EXPECT_EQ(index_->commit(), nullptr);
+    EXPECT_EQ(files_.readyCommit(), nullptr);
+    EXPECT_EQ(files_.commit(), nullptr);
+    start();
+  }
+  void abort() {
+    EXPECT_EQ(index_->abort(), nullptr);
+    EXPECT_EQ(files_.abort(), nullptr);
+    start();
+  }
 
   // Each word with its postings, "document.field.segment.position".
   Index contents() {
@@ -51,11 +80,23 @@ class Indexer : public testing::Test {
       EXPECT_EQ(index_->find(FynInvFile::listKey(static_cast<std::uint8_t>(list)), value), nullptr);
       if (!value.empty()) index["list " + std::to_string(list)] = postingsOf(value);
     }
-    EXPECT_EQ(index_->seek(0, 0), nullptr);
+    EXPECT_EQ(index_->find("", value), nullptr);
     for (index_->current(key, value); !key.empty(); index_->next(key, value)) {
       index[std::string(key)] = postingsOf(value);
     }
     return index;
+  }
+
+ private:
+  void start() {
+    EXPECT_EQ(files_.start(fynWrite), qoTransSuccess);
+    EXPECT_EQ(index_->start(fynWrite, false), nullptr);
+    indexer_ = std::make_unique<FynMemoryIndexer>(*index_, *english(), options_, nullptr);
+    EXPECT_TRUE(indexer_->created());
+  }
+  static FynLanguageSystem* english() {
+    static const VykPointer<FynLanguageSystem> system = makeShippedLanguage("english");
+    return system.get();
   }
   std::string postingsOf(std::string_view value) {
     std::unique_ptr<FynPostingList> list;
@@ -68,31 +109,120 @@ class Indexer : public testing::Test {
     return text.str().substr(1);
   }
 
+  const FynMemoryIndexer::Options options_;
   TemporaryDirectory directory_;
   FynPageManager files_{VykString(directory_.path("db")), {{64, 1024, 65536}}, 64};
-  VykPointer<FynLanguageSystem> english_ = makeShippedLanguage("english");
-  FynMemoryIndexer::Options options_{FynMemoryIndexer::full, false, false, 1 << 20};
   std::unique_ptr<FynInvFile> index_;
   std::unique_ptr<FynMemoryIndexer> indexer_;
 };
 
+// Lines of the defaults file.
+struct Settings : FynHost {
+  Settings() { install(this); }
+  ~Settings() override { install(nullptr); }
+  VykString systemString(int line) const override {
+    const auto found = lines.find(line);
+    return found == lines.end() ? "" : VykString(found->second);
+  }
+  std::map<int, std::string> lines;
+};
+
+std::string makeText(RandomData& random) {
+  std::string text;
+  for (std::uint32_t n = random.below(120); n > 0; --n) {
+    const std::uint32_t word = random.below(1 + random.below(400));
+    text += (word % 7 == 0 ? std::to_string(word) : "word" + std::to_string(word));
+    text += random.below(10) == 0 ? "\n\n" : " ";
+  }
+  return text;
+}
+
+Document makeDocument(RandomData& random) {
+  Document document;
+  for (std::uint32_t n = random.below(4); n > 0; --n)
+    document[1 + static_cast<int>(random.below(5))] = makeText(random);
+  return document;
+}
+
+// Another paragraph in front of a field, or one field less.
+Document edit(Document document, RandomData& random) {
+  if (!document.empty() && random.below(3) == 0) document.erase(document.begin());
+  if (!document.empty()) document.begin()->second.insert(0, random.below(2) == 0 ? "\n\n" : "new ");
+  return document;
+}
+
 // However the text is cut into pieces. Stop words take no position; three line feeds are one break.
-TEST_F(Indexer, FindsWordsParagraphsAndPositions) {
+TEST(Indexer, FindsWordsParagraphsAndPositions) {
   for (const std::size_t pieceSize : {1, 2, 3, 5, 7, 1000}) {
-    add(1, 3, "Whales swim.\n\nThe whale\n\n\nof 1851, whale\n", pieceSize);
-    add(1, 4, "Whale", pieceSize);
-    add(1, 3, "\nsinks", pieceSize);
-    EXPECT_EQ(indexer_->wordsAdded(), 7);
-    ASSERT_EQ(indexer_->recordIndexed(7, 1), nullptr);
-    ASSERT_EQ(indexer_->flush(), nullptr);
-    EXPECT_EQ(contents(), (Index{{"list 0", "1.1.1.7"},
-                                 {"0000001851", "1.3.3.3"},
-                                 {"SINKS", "1.3.3.5"},
-                                 {"SWIM", "1.3.1.1"},
-                                 {"WHALE", "1.3.2.2 1.3.3.4 1.4.1.0"},
-                                 {"WHALES", "1.3.1.0"}}))
+    TestIndex index;
+    index.feed(1, 3, "Whales swim.\n\nThe whale\n\n\nof 1851, whale\n", pieceSize);
+    index.feed(1, 4, "Whale", pieceSize);
+    index.feed(1, 3, "\nsinks", pieceSize);
+    EXPECT_EQ(index.indexer().wordsAdded(), 7);
+    ASSERT_EQ(index.indexer().recordIndexed(7, 1), nullptr);
+    index.commit();
+    EXPECT_EQ(index.contents(), (Index{{"list 0", "1.1.1.7"},
+                                       {"0000001851", "1.3.3.3"},
+                                       {"SINKS", "1.3.3.5"},
+                                       {"SWIM", "1.3.1.1"},
+                                       {"WHALE", "1.3.2.2 1.3.3.4 1.4.1.0"},
+                                       {"WHALES", "1.3.1.0"}}))
         << pieceSize;
-    restart();
+  }
+}
+
+// Documents come, change and go, in transactions that are committed or aborted; some were edited before the
+// engine heard of it, and are taken out by what the index has of them. Then the index is the one that is made
+// of those that are left. Memory for few words, so that there are runs; small pages; all that an index can
+// tell of places.
+TEST(IndexHistory, LeavesWhatAFreshIndexHas) {
+  for (std::uint32_t seed = 0; seed < 24; ++seed) {
+    SCOPED_TRACE(seed);
+    RandomData random(seed);
+    Settings settings;
+    settings.lines[291] = std::to_string(seed / 4 % 2);     // numeric lists
+    settings.lines[296] = std::to_string(random.below(5));  // arities
+    settings.lines[297] = std::to_string(random.below(5));
+    settings.lines[298] = std::to_string(1 + random.below(100));  // limits of pieces
+    settings.lines[299] = std::to_string(64 << random.below(6));
+    const FynMemoryIndexer::Options options{static_cast<std::int32_t>(seed % 4), false, false,
+                                            random.below(3) == 0 ? 1U << 20 : 48U << 10};
+    TestIndex history(options), fresh(options);
+    std::map<int, Document> documents;
+    for (int transaction = 0; transaction < 6; ++transaction) {
+      std::map<int, Document> changed = documents;
+      for (int doc = 1 + static_cast<int>(random.below(5)); doc < 60;
+           doc += 1 + static_cast<int>(random.below(9))) {
+        const auto old = changed.find(doc);
+        const bool isRemoved = old != changed.end() && random.below(3) == 0;
+        if (old != changed.end()) {
+          if (random.below(4) == 0) {
+            history.indexer().removeStored(doc);
+          } else {
+            history.feed(doc, old->second, FynIndexerMixin::remove);
+          }
+          ASSERT_EQ(history.indexer().recordRemoved(doc), nullptr);
+        }
+        if (isRemoved) {
+          changed.erase(old);
+        } else {
+          const bool isEdited = old != changed.end() && random.below(2) == 0;
+          changed[doc] = isEdited ? edit(old->second, random) : makeDocument(random);
+          history.add(doc, changed[doc]);
+        }
+      }
+      if (random.below(4) == 0) {
+        if (random.below(2) == 0) history.flush();
+        history.abort();
+      } else {
+        history.commit();
+        documents = changed;
+      }
+    }
+    for (const auto& [doc, document] : documents) fresh.add(doc, document);
+    fresh.commit();
+    ASSERT_EQ(history.contents(), fresh.contents());
+    EXPECT_EQ(history.index().total(), fresh.index().total());
   }
 }
 
