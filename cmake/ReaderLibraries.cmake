@@ -3,7 +3,8 @@ set(reader_headers export fynerrorhandler fynformat fynobject fynpackedbuffer fy
                    qopath varint vykerror vykfilebuffer vykfileoffset vykreference vykstring vyktextfile w32file)
 list(TRANSFORM reader_headers REPLACE "(.+)" "platform/\\1.h")
 file(GLOB documents_headers RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} CONFIGURE_DEPENDS documents/framework/*.h)
-list(APPEND reader_headers ${documents_headers})
+list(APPEND reader_headers ${documents_headers} documents/components/fyncontainer.h
+     documents/components/fynuniversalrecord.h)
 
 foreach(header ${reader_headers})
   cmake_path(GET header PARENT_PATH folder)

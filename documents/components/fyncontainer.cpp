@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <limits>
 
+#include "documents/components/fyndatabaseinfo.h"
 #include "documents/framework/fynrecordkeys.h"
 #include "platform/fynhost.h"
 #include "platform/fynresourcedictionary.h"

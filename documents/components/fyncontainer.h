@@ -9,8 +9,9 @@
 #include <cstdint>
 #include <string_view>
 
-#include "documents/components/fyndatabaseinfo.h"
 #include "platform/vyktextfile.h"
+
+class FynDatabaseInfo;
 
 class FynContainer {
  public:

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "documents/components/testing/readerstest.h"
+#include "documents/components/testing/universalrecord.h"
 #include "documents/framework/fynabstractrcareader.h"
 #include "documents/framework/fynindexermixin.h"
 
@@ -116,6 +117,10 @@ TEST_F(ReaderLibraryTest, BringsFormats) {
   const FynView reader = open(keysOf("Dear Ishmael"));
   ASSERT_TRUE(reader);
   EXPECT_EQ(linesOf(lines(reader, "FYN_ASCII_POL/FYN_DISP_POL")), (Lines{{1, "Dear Ishmael"}}));
+
+  directory_.write("records", makeUniversalRecord({{1, "Call me Ishmael"}}));
+  directory_.write("books.db.fmp", "1 text\n");
+  EXPECT_EQ(fieldsOf(open(keysOf("records")), 100), (Fields{{1, "CALL ME ISHMAEL"}}));
 }
 
 // A record in memory.

@@ -11,6 +11,7 @@
 #include "documents/components/fynindexcontents.h"
 #include "documents/components/fynmsword.h"
 #include "documents/components/fynrecordlines.h"
+#include "documents/components/fynuniversalrecord.h"
 #include "documents/components/fynwordperfect.h"
 #include "documents/framework/fynviewclass.h"
 #include "platform/fynerrorhandler.h"
@@ -82,9 +83,9 @@ constexpr struct {
      createRecordLines, 4271},
 };
 
-template <typename Reader>
-FynRecordClass* makeFormat(FynErrorHandler* handler) {
-  return new FynFileFormat<Reader>(handler);
+template <typename Class>
+FynRecordClass* make(FynErrorHandler* handler) {
+  return new Class(handler);
 }
 
 // Made when the defaults file names them.
@@ -93,9 +94,10 @@ constexpr struct {
   FynRecordClass* (*make)(FynErrorHandler*);
   std::int32_t failure;
 } formats[] = {
-    {FynAsciiRecord::NAME, makeFormat<FynAsciiRecord>, 4264},
-    {FynWordPerfect5_1::NAME, makeFormat<FynWordPerfect5_1>, 4266},
-    {FynMSWord::NAME, makeFormat<FynMSWord>, 4266},
+    {FynAsciiRecord::NAME, make<FynFileFormat<FynAsciiRecord>>, 4264},
+    {FynVykUniversalRecordFactory::NAME, make<FynVykUniversalRecordFactory>, 4266},
+    {FynWordPerfect5_1::NAME, make<FynFileFormat<FynWordPerfect5_1>>, 4266},
+    {FynMSWord::NAME, make<FynFileFormat<FynMSWord>>, 4266},
 };
 
 // The libraries that are in use.

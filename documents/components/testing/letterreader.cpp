@@ -1,6 +1,8 @@
 // A reader library as others write them. Its documents have no file: the name of the container is the text.
+#include <cctype>
 #include <string>
 
+#include "documents/components/fynuniversalrecord.h"
 #include "documents/framework/fynabstractrcareader.h"
 #include "documents/framework/fynrecordclass.h"
 
@@ -53,8 +55,31 @@ class LetterClass : public FynDLLReaderFactory {
   }
 };
 
+// Universal records with another text: it is said in capitals.
+class LoudRecord : public FynVykUniversalRecordReader {
+ public:
+  using FynVykUniversalRecordReader::FynVykUniversalRecordReader;
+
+ private:
+  void transform(const FynVykUniversalRecordHeader&, char* text, std::size_t count) override {
+    for (std::size_t i = 0; i < count; ++i) text[i] = static_cast<char>(std::toupper(text[i]));
+  }
+};
+
+class LoudClass : public FynVykUniversalRecordFactory {
+ public:
+  using FynVykUniversalRecordFactory::FynVykUniversalRecordFactory;
+
+  FynView makeInstance(const FynRecordKeys& keys, FynDatabaseInfo* database, std::int32_t docid,
+                       FynEncrypter*) override {
+    const FynFieldMap* fieldMap = fieldMapper(database);
+    return fieldMap ? FynViewOf(new LoudRecord(errHandler(), keys, database, docid, *fieldMap)) : FynView();
+  }
+};
+
 }  // namespace
 
 extern "C" FYN_EXPORT void registerDLLReader(FynObject* environment) {
   new LetterClass(environment->errHandler());
+  new LoudClass(environment->errHandler());
 }
