@@ -80,6 +80,27 @@ void sHeapCheck(void);
 void sHeapCommand(FILE* stream, const char* command, int first, int second);
 
 /*
+ * The command line of a program, for tools on the library. The format is the program's name, or % for that
+ * of argv[0], and a word for each thing that is expected: its name, ! when it must be there or % when it may,
+ * and a letter that says what it is. Each word takes a pointer:
+ *
+ *   d o x n   int*     a decimal, octal or hexadecimal number; for n it says so itself: 15, 017 or 0x1f
+ *   s         char**   a text
+ *   -         int*     the name is a choice of flags: for vq%- -v or -q. The last letter sets bit 0, the one
+ *                      before it bit 1. What follows without a blank are values behind the flag: o%-file!s
+ *   $         int*     how many arguments the words before have used; the others are yours
+ *
+ * With * before the letter all that fit are taken, with , a list from one argument. Both take two pointers:
+ * an int* for the number of values, and one for their array, which you free.
+ *
+ *   qscanargs(argc, argv, "% v%- depth%d files!*s", &verbose, &depth, &count, &files)
+ *
+ * It returns 1. When arguments are wrong, missing or left over it says on standard error which, and what it
+ * expected, and returns 0. Clear the flags and set the defaults before.
+ */
+int qscanargs(int argc, char** argv, const char* format, ...);
+
+/*
  * Words of a database. A failure is told to the application's warning callback.
  *
  * sScanTermDB and sScanWordDB give the next word from *cursor on, with a zero byte behind it, and move the
