@@ -19,3 +19,7 @@ class FynDbEncrypter : public FynEncrypter {
   }
   bool decrypt(std::span<char> data) override { return encrypt(data); }
 };
+
+// Transforms a file in its place and then gives it the new name, when there is one. 1 when that was done; 0
+// when the file is as it was, and -1 when a part of it stays transformed. Why is reported.
+int qoTransformFile(const char* name, const char* newName = nullptr);
