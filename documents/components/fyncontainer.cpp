@@ -62,6 +62,7 @@ VykMsg* FynContainer::open(const FynDatabaseInfo& database, std::string_view nam
 
 void FynContainer::close(bool now) {
   if (file_) shareFiles().release(file_, now);
+  length_ = 0;
 }
 
 VykMsg* FynContainer::read(std::uint64_t at, void* buffer, std::size_t count, std::size_t& got) {

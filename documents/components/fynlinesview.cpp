@@ -14,7 +14,7 @@ void* FynLinesView::asProtocol(const char* protocol) {
   return std::string_view(protocol) == PROTOCOL ? static_cast<FynTextLinesMixin*>(this) : nullptr;
 }
 
-std::int32_t FynLinesView::nextLine(FynTextBuffer& line) {
+std::int32_t FynSeekableLines::nextLine(FynTextBuffer& line) {
   line.clear();
   if (passed_.empty() || place_.line > passed_.back().line + stretch) passed_.push_back(place_);
   previous_ = place_;
@@ -28,7 +28,7 @@ std::int32_t FynLinesView::nextLine(FynTextBuffer& line) {
   return field;
 }
 
-std::int32_t FynLinesView::seekLine(int whence, std::int32_t offset) {
+std::int32_t FynSeekableLines::seekLine(int whence, std::int32_t offset) {
   if (whence < 0 || whence > 2) return -1;
   const std::int64_t target = whence == 0   ? std::int64_t{offset}
                               : whence == 1 ? std::int64_t{place_.line} + offset
@@ -55,7 +55,7 @@ std::int32_t FynLinesView::seekLine(int whence, std::int32_t offset) {
   return place_.line;
 }
 
-bool FynLinesView::seekField(std::int32_t field) {
+bool FynSeekableLines::seekField(std::int32_t field) {
   if (seekLine(0, 0) < 0) return false;
   FynTextBuffer skipped(std::max(width(), 256));
   std::int32_t found;
@@ -71,7 +71,7 @@ bool FynLinesView::seekField(std::int32_t field) {
   return true;
 }
 
-std::int32_t FynLinesView::nextField() {
+std::int32_t FynSeekableLines::nextField() {
   const std::int32_t current = place_.field;
   FynTextBuffer skipped(std::max(width(), 256));
   std::int32_t found;
@@ -83,13 +83,13 @@ std::int32_t FynLinesView::nextField() {
   return place_.field = found;
 }
 
-bool FynLinesView::beginAnew() {
+bool FynSeekableLines::beginAnew() {
   passed_.clear();
   lineCount_ = -1;
   return restore({});
 }
 
-bool FynLinesView::restore(const Place& place) {
+bool FynSeekableLines::restore(const Place& place) {
   if (!goTo(place)) return false;
   place_ = previous_ = place;
   return true;

@@ -8,13 +8,11 @@ class FynRecordLines : public FynLinesView {
  public:
   FynRecordLines(FynErrorHandler* handler, const char* pairs, const FynView& lower);
 
-  bool rewind() override { return restore({}); }
   std::int32_t nextField() override;  // not offered
   std::int32_t countFieldLines(std::int32_t) override { return countLines(); }
   std::int32_t countLines() override;
   std::int32_t fieldSize(std::int32_t field) override { return record_->size(field); }
   std::int32_t recordSize() override { return record_->size(); }
-  std::int32_t tellByte() const override { return static_cast<std::int32_t>(place().byte); }
   bool hardCr() const override { return true; }
   std::int32_t width() const override { return width_; }
   bool setWidth(std::int32_t width) override;

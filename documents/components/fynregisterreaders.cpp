@@ -11,6 +11,7 @@
 #include "documents/components/fynindexcontents.h"
 #include "documents/components/fynmsword.h"
 #include "documents/components/fynrecordlines.h"
+#include "documents/components/fynstddoc.h"
 #include "documents/components/fynuniversalrecord.h"
 #include "documents/components/fynwordperfect.h"
 #include "documents/framework/fynviewclass.h"
@@ -95,6 +96,7 @@ constexpr struct {
   std::int32_t failure;
 } formats[] = {
     {FynAsciiRecord::NAME, make<FynFileFormat<FynAsciiRecord>>, 4264},
+    {FynStddoc::NAME, make<FynStddocFormat>, 4266},
     {FynVykUniversalRecordFactory::NAME, make<FynVykUniversalRecordFactory>, 4266},
     {FynWordPerfect5_1::NAME, make<FynFileFormat<FynWordPerfect5_1>>, 4266},
     {FynMSWord::NAME, make<FynFileFormat<FynMSWord>>, 4266},

@@ -22,7 +22,18 @@ class ReadersEnvironment : public FynObject {
 // Formats are registered when the defaults file names them.
 struct ReadersHost : FynHost {
   VykString systemString(int line) const override {
-    return line == 17 ? "1,2,42459,45,3" : line == 27 ? libraries : line == 32 ? formats : VykString();
+    switch (line) {
+      case 17:
+        return "1,2,42459,45,3";
+      case 27:
+        return libraries;
+      case 29:
+        return "EndDoc";
+      case 32:
+        return formats;
+      default:
+        return {};
+    }
   }
   VykString libraryDirectory() const override { return directory; }
 
