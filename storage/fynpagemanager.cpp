@@ -87,19 +87,26 @@ VykMsg* FynPageManager::layOut(const FynPageManagerLayout& layout) {
 
 VykMsg* FynPageManager::create() {
   if (!VykFileExists(name_.c_str())) return VykError(ISS_PGMNGR_FILE_EXISTS, name_);
-  const auto initialKB = static_cast<std::int32_t>(header_.initialLength.value() / 1024);
-  if (VykMsg* cause = VykBinaryFileCreate(name_.c_str(), file_, initialKB)) {
+  if (VykMsg* cause = VykBinaryFileCreate(name_.c_str(), file_)) {
     return VykError(cause, ISS_PGMNGR_FILE_OPEN_FAILURE, name_);
   }
   const auto now = static_cast<std::uint32_t>(std::time(nullptr));
   interop_.saveTime = header_.creationTime = header_.lastCommitTime = now;
-  VykMsg* cause = writeInteropHeader(header_.interopPage, FynInteropState::committed);
+  VykMsg* cause = file_->setLength(header_.initialLength);
+  // Both headers at once: a file that somebody was killed over holds nothing, or is whole.
+  std::vector<unsigned char> headers(header_.headerLength + interop_.storedSize());
+  FynPackedBuffer buffer(headers);
+  header_.storeOn(buffer);
+  buffer.seek(header_.headerLength);
+  interop_.storeOn(buffer, FynInteropState::committed);
+  if (!cause) cause = file_->write(0, headers.data(), headers.size());
+  if (!cause) cause = file_->flush();
   if (!cause) {
-    const std::vector<char> zeros(header_.headerLength);
-    cause = file_->write(0, zeros.data(), zeros.size());
+    syncedTime_ = now;
+    return nullptr;
   }
-  if (!cause) cause = saveFileHeader(header_);
-  return cause ? VykError(cause, ISS_PGMNGR_SAVE_HEADER_FAILURE, name_) : nullptr;
+  VykFileRemove(name_.c_str());
+  return VykError(cause, ISS_PGMNGR_SAVE_HEADER_FAILURE, name_);
 }
 
 VykMsg* FynPageManager::readFileHeader(FynPageManagerHeader& header) {

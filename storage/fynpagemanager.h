@@ -81,17 +81,18 @@ class FynPageManager : public FynRoot {
 
   // Transactions.
   FynTransResult start(FynMode mode);
-  // No commit has an earlier time than `time`: so files that change together can have the same.
+  // Files that change together get the same time: the highest `nextCommitTime` of any. 0: this file's own.
   [[nodiscard]] VykMsg* readyCommit(std::uint32_t time = 0);
   // The time that a commit would get at this moment.
   std::uint32_t nextCommitTime() const;
   [[nodiscard]] VykMsg* commit();
   VykMsg* abort();
-  // Ends a ready transaction for this object, but leaves it on the disk, where `recover` finds it.
-  void leaveReady();
-  FynTransResult transState();
+  // Ends a write transaction for this object, but leaves it on the disk as it is, for `recover` or `restore`.
+  void leave();
+  // `commitTime` gets the time of the ready transaction, or else of the last commit.
+  FynTransResult transState(std::uint32_t* commitTime = nullptr);
   // What an interrupted transaction left behind: `restore` rolls it back, `recover` rolls one that was ready
-  // forward.
+  // forward. Where none was left, `restore` makes sure that the last commit is on the disk.
   [[nodiscard]] VykMsg* restore();
   [[nodiscard]] VykMsg* recover();
   // fynNoMode when none runs.
@@ -157,6 +158,7 @@ class FynPageManager : public FynRoot {
 
   // Transactions (fynpagetransactions.cpp).
   bool lockFile() { return openMode_ != fynWrite || file_->tryLock(); }
+  std::uint32_t nextCommitTime(std::uint32_t now) const;
   void endTransaction();
   [[nodiscard]] VykMsg* checkWritable() const;
   [[nodiscard]] VykMsg* startRead();

@@ -233,7 +233,7 @@ TEST_F(PageManagerProcesses, LeaveAReadyTransactionToOthers) {
   const std::uint32_t two = 2, time = file.nextCommitTime() + 100;
   ASSERT_EQ(file.setKey("first", &two, 4), nullptr);
   ASSERT_EQ(file.readyCommit(time), nullptr);
-  file.leaveReady();
+  file.leave();
   EXPECT_FALSE(file.inTransaction());
   Counters counters;
   ASSERT_EQ(file.start(fynRead), qoTransSuccess);

@@ -155,8 +155,11 @@ VykMsg* FynPageManager::readyCommit(std::uint32_t time) {
 
 // Other processes notice a commit by its time, so no two have the same.
 std::uint32_t FynPageManager::nextCommitTime() const {
-  return std::max(
-      {static_cast<std::uint32_t>(std::time(nullptr)), interop_.saveTime + 1, header_.lastCommitTime + 1});
+  return nextCommitTime(static_cast<std::uint32_t>(std::time(nullptr)));
+}
+
+std::uint32_t FynPageManager::nextCommitTime(std::uint32_t now) const {
+  return std::max({now, interop_.saveTime + 1, header_.lastCommitTime + 1});
 }
 
 VykMsg* FynPageManager::prepareCommit(std::uint32_t time) {
@@ -165,7 +168,7 @@ VykMsg* FynPageManager::prepareCommit(std::uint32_t time) {
   }
   if (VykMsg* cause = pool_.flush(*file_)) return cause;
 
-  interop_.saveTime = std::max(time, nextCommitTime());
+  interop_.saveTime = time == 0 ? nextCommitTime() : nextCommitTime(time);
   interop_.committedLength = logicalEnd_;
   VykMsg* cause = writeInteropHeader(header_.shadowPage, FynInteropState::running);
   if (!cause) cause = file_->flush();
@@ -215,8 +218,8 @@ VykMsg* FynPageManager::cutFile(const VykFileOffset& length) {
   return nullptr;
 }
 
-void FynPageManager::leaveReady() {
-  if (transactionMode_ != fynWrite || interop_.state != FynInteropState::ready) return;
+void FynPageManager::leave() {
+  if (transactionMode_ != fynWrite) return;
   // What is in memory is neither the committed state nor the next one.
   pool_.reset();
   interop_.saveTime = 0;
@@ -244,11 +247,13 @@ VykMsg* FynPageManager::abort() {
   return cause ? VykError(cause, ISS_PGMNGR_INIT_ALLOC, interop_.committedLength, name_) : nullptr;
 }
 
-FynTransResult FynPageManager::transState() {
+FynTransResult FynPageManager::transState(std::uint32_t* commitTime) {
   if (inTransaction()) return qoTransThisProcessExist;
   FynPageManagerHeader header;
   FynPageManagerInteropHeader interop;
-  return fileState(header, interop);
+  const FynTransResult state = fileState(header, interop);
+  if (commitTime) *commitTime = interop.saveTime;
+  return state;
 }
 
 // `interop` is the shadow page's, when there is one.

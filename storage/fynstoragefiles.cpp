@@ -1,0 +1,322 @@
+#include "storage/fynstoragefiles.h"
+
+#include <algorithm>
+#include <ranges>
+#include <unistd.h>
+
+#include "resources/iss.h"
+
+namespace {
+
+// Whether nothing was ever written to a file: it was only being made.
+bool isBlank(const VykString& name) {
+  constexpr std::uint64_t longest = 16 * 1024 * 1024;
+  std::unique_ptr<VykAbsBinaryFile> file;
+  VykFileOffset length;
+  if (VykBinaryFileOpenRead(name.c_str(), file) || file->getLength(length) || length > longest) return false;
+  std::vector<char> content(length.magnitude());
+  return !file->read(0, content.data(), content.size()) &&
+         std::ranges::all_of(content, [](char byte) { return byte == 0; });
+}
+
+}  // namespace
+
+FynStorageFiles::FynStorageFiles(const FynErrorHandler& handler, const VykString& name, const VykString& path,
+                                 std::uint32_t extendKB, bool recoversAlone)
+    : handler_(handler),
+      name_(name),
+      lockName_(path + ".lck"),
+      extendKB_(extendKB),
+      recoversAlone_(recoversAlone) {}
+
+FynStorageFiles::~FynStorageFiles() {
+  static_cast<void>(abort());
+}
+
+VykMsg* FynStorageFiles::open(const VykString& name, FynMode mode, FynPageManager*& file) {
+  if (inTransaction()) return VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name_);
+  auto opened = std::make_unique<FynPageManager>(name, mode, extendKB_);
+  if (VykMsg* cause = opened->ctError()) return cause;
+  isWritable_ = mode == fynWrite && (files_.empty() || isWritable_);
+  file = files_.emplace_back(std::move(opened)).get();
+  return nullptr;
+}
+
+VykMsg* FynStorageFiles::create(const VykString& name, const FynPageManagerLayout& layout,
+                                FynPageManager*& file) {
+  if (files_.empty()) {
+    process_ = ::getpid();
+    bool leftOver = false;
+    if (lock(leftOver) != qoTransSuccess) {
+      handler_.internal(1360, lockName_);
+      return VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, lockName_);
+    }
+    mode_ = fynWrite;
+    isNew_ = isWritable_ = true;
+  } else if (!isNew_) {
+    return VykError(ISS_PGMNGR_FILE_EXISTS, files_.front()->fileName());
+  }
+  if (VykMsg* cause = removeUnfinished(name)) return cause;
+  auto created = std::make_unique<FynPageManager>(name, layout, extendKB_);
+  if (VykMsg* cause = created->ctError()) return cause;
+  file = files_.emplace_back(std::move(created)).get();
+  return file->start(fynWrite) == qoTransSuccess ? nullptr : VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name);
+}
+
+// A creation that was cut off leaves files in which nothing was ever committed. When that was in the middle
+// of its commit, some bear the time of it already.
+VykMsg* FynStorageFiles::removeUnfinished(const VykString& name) {
+  if (VykFileExists(name.c_str())) return nullptr;
+  if (!isBlank(name)) {
+    FynPageManager file(name, fynWrite, 0);
+    VykString key;
+    std::vector<unsigned char> data;
+    std::uint32_t time = 0;
+    bool isUnfinished = false;
+    if (!file.ctError()) {
+      const bool isReady = file.transState(&time) == qoTransReadyCommitExist;
+      isUnfinished = VykResultCode(file.getKeyAt(0, key, data)) == ISS_PGMNGR_NO_KEY;
+      if (isUnfinished && isReady && files_.empty()) unfinishedTime_ = time;
+      isUnfinished |= unfinishedTime_ != 0 && file.commitTime() == unfinishedTime_;
+    }
+    // Nobody is at work on it.
+    if (!isUnfinished || file.restore()) return VykError(ISS_PGMNGR_FILE_EXISTS, name);
+  }
+  return VykFileRemove(name.c_str());
+}
+
+// Who gets the lock right after another has removed the file has locked nothing: then there is a new one.
+FynTransResult FynStorageFiles::lock(bool& leftOver) {
+  VykMsg* cause = nullptr;
+  for (int attempt = 0; attempt < 100; ++attempt) {
+    std::unique_ptr<VykAbsBinaryFile> file;
+    leftOver = !VykBinaryFileOpenReadWrite(lockName_.c_str(), file);
+    cause = leftOver ? nullptr : VykBinaryFileCreate(lockName_.c_str(), file);
+    if (cause) continue;
+    if (!file->tryLock()) return qoTransExternalWriteExist;
+    if (!file->unchanged()) continue;
+    lock_ = std::move(file);
+    return qoTransSuccess;
+  }
+  return cause ? refuse(cause, 1306, lockName_) : qoTransExternalWriteExist;
+}
+
+void FynStorageFiles::unlock(bool keepFile) {
+  if (lock_ && !keepFile) VykFileRemove(lockName_.c_str());
+  lock_.reset();
+}
+
+FynTransResult FynStorageFiles::refuse(VykMsg* cause, std::int32_t number, const VykString& name) const {
+  VykReportTrouble(cause);
+  handler_.internal(number, name);
+  return qoTransError;
+}
+
+FynTransResult FynStorageFiles::start(FynMode mode) {
+  if (process_ != ::getpid()) leaveToParent();
+  if (inTransaction()) return qoTransThisProcessExist;
+  recovery_ = FynRecovery::none;
+  const FynTransResult result = mode == fynWrite ? startWrite() : startRead();
+  if (result != qoTransSuccess) return result;
+  mode_ = mode;
+  changed_ = commitTime() != knownTime_;
+  knownTime_ = commitTime();
+  return qoTransSuccess;
+}
+
+// A child has the parent's objects, but not his transaction.
+void FynStorageFiles::leaveToParent() {
+  for (const auto& file : files_) file->abort();
+  lock_.reset();
+  process_ = ::getpid();
+  mode_ = fynNoMode;
+  isNew_ = isReady_ = commitHasBegun_ = false;
+  knownTime_ = 0;
+}
+
+FynTransResult FynStorageFiles::startAll(FynMode mode) {
+  for (const auto& file : files_) {
+    const FynTransResult result = file->start(mode);
+    if (result == qoTransSuccess) continue;
+    static_cast<void>(abortAll());
+    handler_.internal(mode == fynWrite ? 1307 : 1222, name_);
+    return result;
+  }
+  return qoTransSuccess;
+}
+
+bool FynStorageFiles::agree() const {
+  return std::ranges::all_of(files_, [&](const auto& file) { return file->commitTime() == commitTime(); });
+}
+
+FynTransResult FynStorageFiles::startWrite() {
+  bool leftOver = false;
+  FynTransResult result = lock(leftOver);
+  if (result != qoTransSuccess) return result;
+  result = settle(leftOver);
+  if (result != qoTransSuccess) {
+    unlock(leftOver);
+    return result;
+  }
+  result = startAll(fynWrite);
+  if (result == qoTransSuccess && !agree()) {
+    static_cast<void>(abortAll());
+    result = refuse(VykError(ISS_FILES_DISAGREE, name_), 1307, name_);
+  }
+  if (result != qoTransSuccess) unlock();
+  return result;
+}
+
+// While a commit goes from file to file, they disagree for a moment. When they go on doing so and nobody
+// holds the lock, the writer has died, or the files come from different copies of the database.
+FynTransResult FynStorageFiles::startRead() {
+  constexpr int patience = 20, longestCommit = 2000;  // milliseconds
+  for (int waited = 0; waited < longestCommit; ++waited) {
+    const FynTransResult result = startAll(fynRead);
+    if (result != qoTransSuccess || agree()) return result;
+    static_cast<void>(abortAll());
+    bool leftOver = false;
+    if (waited >= patience && isWritable_ && lock(leftOver) == qoTransSuccess) {
+      const FynTransResult settled = settle(leftOver);
+      if (settled != qoTransSuccess) {
+        unlock(leftOver);
+        return settled;
+      }
+      const FynTransResult started = startAll(fynRead);
+      unlock();
+      if (started != qoTransSuccess || agree()) return started;
+      static_cast<void>(abortAll());
+      break;
+    }
+    ::usleep(1000);
+  }
+  if (!isIdle()) return qoTransExternalWriteExist;
+  return refuse(VykError(ISS_FILES_DISAGREE, name_), 1222, name_);
+}
+
+bool FynStorageFiles::isIdle() const {
+  return std::ranges::all_of(files_, [](const auto& file) { return file->transState() == qoTransSuccess; });
+}
+
+// Finishes or undoes the transaction of a dead writer, with the lock in hand.
+FynTransResult FynStorageFiles::settle(bool leftOver) {
+  if (isIdle()) return qoTransSuccess;
+  if (leftOver && !recoversAlone_) return qoTransExternalWriteExist;
+  if (leftOver) handler_.internal(1293, lockName_);
+  const bool forward = files_.front()->transState() == qoTransReadyCommitExist;
+  if (VykMsg* cause = forward ? goForward() : goBack()) return refuse(cause, 1304, name_);
+  recovery_ = forward ? FynRecovery::committed : FynRecovery::aborted;
+  return qoTransSuccess;
+}
+
+VykMsg* FynStorageFiles::goForward() {
+  knownTime_ = 0;
+  for (const auto& file : files_ | std::views::reverse) {
+    // One that was committed before its writer died may not be on the disk yet.
+    const bool isCommitted = file->transState() == qoTransSuccess;
+    if (VykMsg* cause = isCommitted ? file->restore() : file->recover()) return cause;
+  }
+  return nullptr;
+}
+
+VykMsg* FynStorageFiles::goBack() {
+  knownTime_ = 0;
+  for (const auto& file : files_) {
+    if (file->transState() == qoTransSuccess) continue;
+    if (VykMsg* cause = file->restore()) return cause;
+  }
+  return nullptr;
+}
+
+FynTransResult FynStorageFiles::rollForward() {
+  return recover(true);
+}
+
+FynTransResult FynStorageFiles::rollBack() {
+  return recover(false);
+}
+
+FynTransResult FynStorageFiles::recover(bool forward) {
+  if (process_ != ::getpid()) leaveToParent();
+  if (inTransaction()) return qoTransThisProcessExist;
+  bool leftOver = false;
+  FynTransResult result = lock(leftOver);
+  if (result != qoTransSuccess) {
+    handler_.internal(1524, lockName_);
+    return result;
+  }
+  const bool isReady = files_.front()->transState() == qoTransReadyCommitExist;
+  const bool isCommittedInPart = isReady && std::ranges::any_of(files_, [](const auto& file) {
+                                   return file->transState() == qoTransSuccess;
+                                 });
+  if (forward && !isReady) {
+    result = qoTransMustRollback;
+  } else if (!forward && isCommittedInPart) {
+    result = qoTransMustCommit;
+  } else if (VykMsg* cause = forward ? goForward() : goBack()) {
+    result = refuse(cause, 1304, name_);
+  }
+  unlock(leftOver && result != qoTransSuccess);
+  return result;
+}
+
+VykMsg* FynStorageFiles::readyCommit() {
+  if (mode_ != fynWrite) return nullptr;
+  std::uint32_t time = 0;
+  for (const auto& file : files_) time = std::max(time, file->nextCommitTime());
+  for (const auto& file : files_ | std::views::reverse) {
+    if (VykMsg* cause = file->readyCommit(time)) return cause;
+  }
+  isReady_ = true;
+  return nullptr;
+}
+
+VykMsg* FynStorageFiles::commit() {
+  if (mode_ == fynRead) return abort();
+  if (!isReady_) return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, std::uint32_t{mode_}, name_);
+  isReady_ = false;
+  for (const auto& file : files_ | std::views::reverse) {
+    commitHasBegun_ = files_.size() > 1;
+    if (VykMsg* cause = file->commit()) return cause;
+  }
+  knownTime_ = commitTime();
+  endTransaction();
+  return nullptr;
+}
+
+VykMsg* FynStorageFiles::abort() {
+  if (process_ != ::getpid()) leaveToParent();
+  VykMsg* cause = nullptr;
+  if (mode_ == fynWrite && isNew_) {
+    // Whatever was committed belongs to files that go.
+    for (const auto& file : files_) {
+      file->leave();
+      VykFileRemove(file->fileName().c_str());
+    }
+  } else if (mode_ == fynWrite && commitHasBegun_) {
+    for (const auto& file : files_) file->leave();
+    cause = VykError(ISS_COMMIT_HAS_BEGUN, name_);
+  } else {
+    cause = abortAll();
+  }
+  if (mode_ == fynWrite) knownTime_ = 0;
+  endTransaction();
+  return cause;
+}
+
+// The main file gives up first. When one can't, it and those behind it stay on the disk as they are, and the
+// next start settles them all alike.
+VykMsg* FynStorageFiles::abortAll() {
+  VykMsg* failure = nullptr;
+  for (const auto& file : files_) {
+    if (!failure) failure = file->abort();
+    file->leave();
+  }
+  return failure;
+}
+
+void FynStorageFiles::endTransaction() {
+  unlock();
+  mode_ = fynNoMode;
+  isNew_ = isReady_ = commitHasBegun_ = false;
+}
