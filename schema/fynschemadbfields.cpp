@@ -36,7 +36,9 @@ VykMsg* FynSchema_Db::checkDbFields(FynNameCanonizer& canonizer) {
     if (VykMsg* message = canonizeNewFields()) return message;
   } else {
     FynSchemaElt listed = definition_.lookup(FynSchemaKey(SCHEMA_KEY_DbFields)).deepCopy(true);
-    if (VykMsg* cause = matchListedFields(listed)) {
+    if (listed.isNil()) {
+      // The definition file doesn't speak of fields, or there is none.
+    } else if (VykMsg* cause = matchListedFields(listed)) {
       VykReportWarning(VykError(cause, SCHEMA_DB_FIELD_IGNORE, definitionFileName_));
     } else {
       changed = differs_ = listed.count() > fields_.count();

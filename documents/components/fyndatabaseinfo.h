@@ -20,6 +20,8 @@ struct FynField {
 
 class FynDatabaseInfo : public sDatabase {
  public:
+  // The rest is for open ones.
+  virtual bool isOpen() const { return true; }
   virtual const VykString& name() const = 0;
   // Relative names of containers begin in its directory.
   virtual const VykString& path() const = 0;

@@ -1,19 +1,26 @@
-// The way from a function of the C API into the engine: what fails there becomes a code, and no exception
+// The way from a function of the C API into the engine: what fails there becomes a result, and no exception
 // leaves.
 #pragma once
 
 #include <exception>
+#include <string_view>
 
-#include "documents/components/fyndatabaseinfo.h"
-#include "platform/vykerrorprocessor.h"
+#include "engine/api/fyn24b.h"
+#include "engine/fynenvironment.h"
+#include "resources/fyn.h"
 
-// The database behind the application's handle.
-inline FynDatabaseInfo& FynDatabaseOf(sDatabase* handle) {
-  return *static_cast<FynDatabaseInfo*>(handle);
+// Runs a function. Only missing memory throws here; then the result is `failure`.
+template <typename Result, typename Function>
+Result FynCall(Result failure, Function&& function) noexcept {
+  try {
+    return function();
+  } catch (const std::exception&) {
+    VykReportWarning(VykError(VYK_MEMORY));
+    return failure;
+  }
 }
 
-// Runs a function that returns a message, and gives its code. Containers that run out of memory give
-// VYK_MEMORY.
+// Runs a function that returns a message, and gives its code.
 template <typename Function>
 int FynResultOf(Function&& function) noexcept {
   try {
@@ -23,15 +30,43 @@ int FynResultOf(Function&& function) noexcept {
   }
 }
 
-// The same for functions that tell the client of a failure: 1 for success, else 0.
+// The same for functions that tell the client of a failure.
 template <typename Function>
 bool FynSucceeds(Function&& function) noexcept {
-  VykMsg* message = nullptr;
-  try {
-    message = function();
-  } catch (const std::exception&) {
-    message = VykError(VYK_MEMORY);
-  }
-  VykReportWarning(message);
-  return !message;
+  return FynCall(false, [&] {
+    VykMsg* message = function();
+    VykReportWarning(message);
+    return !message;
+  });
+}
+
+// These run a function on what is behind a handle. When it is none of that kind, or a closed database, a
+// message says so, and the result is `failure`.
+template <typename Result, typename Function>
+Result FynWithEnvironment(sEnvironment* handle, Result failure, Function&& function) noexcept {
+  return FynCall(failure, [&]() -> Result {
+    // It may be a database that was cast.
+    auto* environment = dynamic_cast<FynEnvironment*>(reinterpret_cast<sDatabase*>(handle));
+    if (!environment) VykReportWarning(VykError(FYN_NO_CLIENT));
+    return environment ? function(*environment) : failure;
+  });
+}
+
+// For functions that need no more of a database than readers do.
+template <typename Result, typename Function>
+Result FynWithWords(sDatabase* handle, Result failure, Function&& function) noexcept {
+  return FynCall(failure, [&]() -> Result {
+    auto* database = dynamic_cast<FynDatabaseInfo*>(handle);
+    if (database && database->isOpen()) return function(*database);
+    VykReportWarning(VykError(FYN_NOT_OPEN, database ? database->name() : VykString()));
+    return failure;
+  });
+}
+
+template <typename Result, typename Function>
+Result FynWithDatabase(sDatabase* handle, Result failure, Function&& function) noexcept {
+  return FynCall(failure, [&]() -> Result {
+    FynClientDatabase* database = FynFindOpenDatabase(handle);
+    return database ? function(*database) : failure;
+  });
 }

@@ -14,14 +14,22 @@
 extern "C" {
 #endif
 
-typedef struct sDatabase sDatabase; /* an open database */
+/*
+ * The library begins with sInit and ends with sQuit. In between, a database is found by its name in the list
+ * of the client, opened, searched and read; documents go in and out in transactions. examples/ shows it all.
+ *
+ * Functions return 1 for success and 0 for a failure where nothing else is said. What went wrong, and with
+ * which file, goes to the callbacks. Handles that are null, closed or of another kind are failures too.
+ */
+typedef struct sEnvironment sEnvironment; /* a client */
+typedef struct sDatabase sDatabase;       /* a database, or all open ones of a client: see sOpenDB */
 typedef struct sText sText;
 typedef struct sToken sToken; /* a word of a text, or what stands between two */
 typedef struct sTokenList sTokenList;
 
 /*
- * Where a document is found again. Names are followed by zeros; the lengths say how much of each counts. A record
- * of a file is two numbers of 32 bits, the high byte first: its start, and its length or 0.
+ * Where a document is found again. Names are followed by zeros; the lengths say how much of each counts. A
+ * record of a file is two numbers of 32 bits, the high byte first: its start, and its length or 0.
  */
 #ifndef FYN_STORAGE_KEYS
 #define FYN_STORAGE_KEYS
@@ -32,17 +40,18 @@ struct sSTORAGEKEYtag {
 #endif
 
 /*
- * Documents of your own format, wherever they are. The descriptor says what the format is; `context` is yours, and
- * comes first in each call. startup, shutdown and release may be null.
+ * Documents of your own format, wherever they are. The descriptor says what the format is; `context` is
+ * yours, and comes first in each call. startup, shutdown and release may be null.
  */
 typedef struct FynHandlerRecordDescriptor {
   void* context;
-  char name[100]; /* of the class in storage keys */
+  char name[100];                                     /* of the class in storage keys */
   int (*startup)(void* context, sDatabase* database); /* a database is opened: 1, or 0 for a failure */
   int (*shutdown)(void* context, sDatabase* database);
   /* Sets the lengths to those that your keys need at most: 1, or 0 for a failure. */
   int (*keySizes)(void* context, sDatabase* database, struct sSTORAGEKEYtag* sizes);
-  /* How well you can read the document, or 0; text files answer 1, a known format 2 or 3. Complete the keys. */
+  /* How well you can read the document, or 0; text files answer 1, a known format 2 or 3. Complete the keys.
+   */
   int (*canInstantiate)(void* context, sDatabase* database, struct sSTORAGEKEYtag* keys, int level);
   void (*release)(void* context); /* the library ends */
 } FynHandlerRecordDescriptor;
@@ -53,8 +62,9 @@ typedef struct FynHandlerRecordCallbacks {
   int (*keys)(void* instance, struct sSTORAGEKEYtag* keys);  /* fills them in: 1, or 0 for a failure */
   int (*remove)(void* instance);
   /*
-   * Gives the next piece of text: its length, 0 at the end, -1 for a failure. A piece belongs to one field, from 1
-   * on. The document begins with *field and *position 0; what you leave there comes back with the next call.
+   * Gives the next piece of text: its length, 0 at the end, -1 for a failure. A piece belongs to one field,
+   * from 1 on. The document begins with *field and *position 0; what you leave there comes back with the next
+   * call.
    */
   int (*read)(void* instance, char* data, int capacity, int* field, unsigned* position);
   int (*size)(void* instance, int field); /* in bytes; of the whole text for field 0 */
@@ -65,6 +75,172 @@ typedef struct FynHandlerRecordCallbacks {
 
 /* What follows is exported. */
 #pragma GCC visibility push(default)
+
+/* Clients. */
+
+#define FYN24B_VERSION 0x18000000u
+
+typedef struct sINITtag {
+  unsigned version; /* FYN24B_VERSION */
+  /* These get texts that end with a zero byte and last until they return. Each may be null. */
+  void (*internalCallback)(char*); /* faults, with their causes */
+  void (*warningCallback)(char*);
+  void (*infoCallback)(char*);
+  int (*interruptCallback)(void); /* asked in long operations; anything but 0 stops them */
+  /* These are filled in by sInit. */
+  void* errorHandler;
+  int defSearchOp;   /* what joins the words of a query: see the field in the defaults file */
+  int queryStemming; /* whether words of a query stand for all words with the same stem: 1 or 0 */
+  int numDatabases;  /* in the list */
+} sINITtag;
+
+/*
+ * Begins the work of a client; null for a failure. The first directory holds what was installed with the
+ * library. The list file names the client's databases; it may be null, or not exist yet. All temporary files
+ * go to the last directory.
+ */
+sEnvironment* sInit(const char* libraryDirectory, const char* listFile, const char* temporaryDirectory,
+                    sINITtag* client);
+/* Aborts open transactions, closes all databases and ends the client. Always 1. */
+int sQuit(sEnvironment* environment);
+/* Changes the callbacks, defSearchOp (0 to 4) and queryStemming. */
+int sModEnv(sEnvironment* environment, const sINITtag* client);
+/* Moves the client's temporary files to new names; not while a database is in a transaction. */
+int sReinitEnv(sEnvironment* environment);
+/* Writes the version and the time at which the library was built: 48 characters and a zero byte. */
+int sGetVersion(sEnvironment* environment, char* version);
+
+/* Databases. */
+
+typedef struct sDBSTATtag {
+  sDatabase* handle;
+  void* errorHandler;
+  char name[100];
+  char path[240]; /* of its files, without ".db" */
+  int reserved;
+  int numDocuments;
+  int fieldLimit;
+  int indexStemming; /* the index holds stems in place of words */
+  int queryStemming;
+  int isProtected; /* a password opens it */
+  int isOpen;
+  int hideFieldLabels; /* lines of documents come without the names of their fields */
+  int noPageSets;      /* the files take less room and can't be changed as well */
+  char language[30], territory[30], charset[32];
+} sDBSTATtag;
+
+/*
+ * The list of databases that the client knows by name. sInit reads it from the list file, and only sWriteDBL
+ * changes that. A cursor, from 0 on, says which one sGetDBL and sGetNameDBL tell about; they move it on, and
+ * fail at the end.
+ */
+int sSeekDBL(sEnvironment* environment, int whence,
+             int offset);                /* from the first, from the cursor, from the last */
+int sTellDBL(sEnvironment* environment); /* the cursor; -1 for an empty list */
+int sNumDBL(sEnvironment* environment);
+int sGetDBL(sEnvironment* environment, sDBSTATtag* status);
+int sGetNameDBL(sEnvironment* environment, char name[100], char path[240], int* isOpen);
+/* By its name in any case; the cursor moves behind it. The status may be null. */
+int sFindDBL(sEnvironment* environment, const char* name, sDBSTATtag* status);
+/* Without a path it is the name; without the file's name the definition file lies beside the database. */
+int sAddDBL(sEnvironment* environment, const char* name, const char* path, const char* definitionFile);
+/* Closes the database, whose exact name this is, and forgets it; its files stay. Not in a transaction. */
+int sDelDBL(sEnvironment* environment, const char* name);
+int sWriteDBL(sEnvironment* environment);
+
+/*
+ * Opens a database of the list, by its name in any case, for reading (mode 0) or writing (1), and tells about
+ * it. For one that is open already nothing changes; a higher mode is refused.
+ *
+ * Without a name and a password the handle stands for all open databases: functions that say so take it.
+ */
+int sOpenDB(sEnvironment* environment, const char* name, const char* password, int mode, sDBSTATtag* status);
+/*
+ * Makes a database and leaves it open for writing. Set name, path, indexStemming, hideFieldLabels and
+ * noPageSets. A file with the path and ".def" behind it defines its fields and settings; without one there is
+ * one field, and the language is English.
+ */
+int sCreateDB(sEnvironment* environment, const char* password, sDBSTATtag* status);
+int sGetStatDB(sDatabase* database, sDBSTATtag* status);
+/* Changes queryStemming (0 or 1) and hideFieldLabels. */
+int sModDB(sDatabase* database, const sDBSTATtag* status);
+/* Fails while a transaction is open. */
+int sCloseDB(sDatabase* database);
+/* Closes the database and deletes its files; not in a transaction. */
+int sDelIndexDB(sEnvironment* environment, const char* name);
+
+/*
+ * Transactions. All changes of one come together, or not at all. One writer at a time, in any process,
+ * changes a database; readers don't wait for him. Whatever reads begins a transaction of its own where none
+ * is open. Many such calls are faster inside one; but while it is open it keeps writers waiting a little, and
+ * lets the files grow.
+ */
+typedef struct sTRANStag {
+  sDatabase* db;
+  int code;  /* of the last failure: 1001 it failed, 1002 no storage keys, 1003 no such file; at first 1000 */
+  int state; /* 0, or 2 when only sAbortTransDB is left */
+} sTRANStag;
+
+typedef struct sTRANSSTATtag {
+  int code, state;
+  int wordsAdded, wordsDeleted, recordsAdded, recordsDeleted;
+} sTRANSSTATtag;
+
+/*
+ * Begins to read (mode 0) or to write (1); null for a failure. *result: 1 begun, 2 the database is in a
+ * transaction, 3 another process writes or has left something to recover, 0 another failure.
+ */
+sTRANStag* sStartTransDB(sDatabase* database, int mode, int* result);
+/* Writes the index and makes the changes ready; after that they only wait to be committed. */
+int sProcessTransDB(sTRANStag* transaction);
+/* Makes the changes last, and ends the transaction. The counts may be null. */
+int sCommitTransDB(sTRANStag* transaction, sTRANSSTATtag* counts);
+/* Ends the transaction, whatever it returns. */
+int sAbortTransDB(sTRANStag* transaction);
+int sStatTransDB(sTRANStag* transaction, sTRANSSTATtag* counts);
+/* Undo, or finish, what a writer that died has left. The next writer does it too. */
+int sRecoverAbortDB(sDatabase* database);
+int sRecoverCommitDB(sDatabase* database);
+
+/*
+ * Documents go in and out in transactions, each one once. They stay in their files, which the database names
+ * as you do: a relative name begins in the directory of the database. A file may hold several documents.
+ */
+
+/* Adds the documents of a file, under ids from the given one on, or for 0 under new ones. */
+int sAddFileDB(sTRANStag* transaction, const char* file);
+int sAddFileAtDB(sTRANStag* transaction, const char* file, int docid);
+
+/* Reading documents. Each database has one that is current. */
+
+typedef struct sDOCtag {
+  int docid;
+  char className[100], app[100], cntnr[240]; /* its storage keys */
+  int cntnrNumber;
+  char rec[100];
+  int size; /* in bytes */
+  sDatabase* db;
+  int reserved;
+} sDOCtag;
+
+/* Makes a document the current one; the description may be null. */
+int sSeekToDocDB(sDatabase* database, int docid, sDOCtag* document);
+/*
+ * Reads the next line, with its line end and a zero byte behind it, cut to the size: the field it belongs to,
+ * -1 at the end. Here and below, `unused` may be anything.
+ */
+int sGetDocLineDB(sDatabase* database, int unused, char* line, int size);
+
+/* Searching. */
+
+/*
+ * Finds the documents that a query describes and makes them the current hits: their number, or -1 for a
+ * failure. They come ranked by relevance, or else the newest first. Takes all open databases too. QUERIES.md
+ * describes the language.
+ */
+int sSearchDB(sDatabase* database, const char* query, int ranked);
+/* The database of the next hit, with its id; null when there is none left. Takes all open databases too. */
+sDatabase* sGetHitDocidDB(sDatabase* database, unsigned* docid);
 
 /*
  * Messages. The type says who hears one, the rest what it says:

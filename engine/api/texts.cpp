@@ -43,10 +43,12 @@ bool hasToken(const sTokenList& list, int index) {
 
 }  // namespace
 
-sText* sTextNew(sDatabase* database, int capacity) {
-  auto* text = new (std::nothrow) sText{VykPointer(&FynDatabaseOf(database).languageSystem()), FynTextBuffer(capacity)};
-  if (text && text->buffer.capacity() < capacity) delete std::exchange(text, nullptr);
-  return text;
+sText* sTextNew(sDatabase* handle, int capacity) {
+  return FynWithWords<sText*>(handle, nullptr, [capacity](FynDatabaseInfo& database) {
+    auto* text = new sText{VykPointer(&database.languageSystem()), FynTextBuffer(capacity)};
+    if (text->buffer.capacity() < capacity) delete std::exchange(text, nullptr);
+    return text;
+  });
 }
 int sTextDelete(sText* text) {
   return destroy(text);

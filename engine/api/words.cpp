@@ -33,46 +33,56 @@ int scanWord(FynLanguageSystem& languageSystem, std::string_view text, int* curs
 
 }  // namespace
 
-int sScanTermDB(sDatabase* database, const char* text, int textLength, int* cursor, char* output,
+int sScanTermDB(sDatabase* handle, const char* text, int textLength, int* cursor, char* output,
                 int outputSize, int* outputLength) {
   if (*cursor < 0 || *cursor >= textLength) return 0;
-  unsigned flags = FynLanguageSystem::decompoundWords;
-  if (FynDatabaseOf(database).schema().isIndexStemming()) flags |= FynLanguageSystem::stemWords;
-  return scanWord(FynDatabaseOf(database).languageSystem(), viewOf(text, textLength), cursor, flags, output, outputSize,
-                  outputLength);
+  return FynWithWords(handle, 0, [&](FynDatabaseInfo& database) {
+    unsigned flags = FynLanguageSystem::decompoundWords;
+    if (database.schema().isIndexStemming()) flags |= FynLanguageSystem::stemWords;
+    return scanWord(database.languageSystem(), viewOf(text, textLength), cursor, flags, output, outputSize,
+                    outputLength);
+  });
 }
 
-int sScanWordDB(sDatabase* database, const char* text, int textLength, int* cursor, char* output,
+int sScanWordDB(sDatabase* handle, const char* text, int textLength, int* cursor, char* output,
                 int outputSize, int* outputLength) {
   *outputLength = 0;
   if (*cursor < 0 || *cursor >= textLength) return 0;
-  return scanWord(FynDatabaseOf(database).languageSystem(), viewOf(text, textLength), cursor,
-                  FynLanguageSystem::keepStopWords, output, outputSize, outputLength);
+  return FynWithWords(handle, 0, [&](FynDatabaseInfo& database) {
+    return scanWord(database.languageSystem(), viewOf(text, textLength), cursor,
+                    FynLanguageSystem::keepStopWords, output, outputSize, outputLength);
+  });
 }
 
-int sStopWordDB(sDatabase* database, const char* word, int length) {
-  FynTextBuffer buffer;
-  buffer.borrow(const_cast<char*>(word), std::max(length, 0));  // to be read only
-  return FynDatabaseOf(database).languageSystem().stopWords().isStopWord(buffer);
+int sStopWordDB(sDatabase* handle, const char* word, int length) {
+  return FynWithWords(handle, 0, [&](FynDatabaseInfo& database) {
+    FynTextBuffer buffer;
+    buffer.borrow(const_cast<char*>(word), std::max(length, 0));  // to be read only
+    return int{database.languageSystem().stopWords().isStopWord(buffer)};
+  });
 }
 
-int sCanonizeWordDB(sDatabase* database, char* word, int size, int* length) {
-  FynTextBuffer canonical;
-  if (VykMsg* message = canonical.assign(viewOf(word, *length))) {
-    VykReportWarning(message);
-    return 1;
-  }
-  if (!FynSucceeds([&] { return FynDatabaseOf(database).languageSystem().canonize(canonical); })) {
-    *length = 0;
-    return 1;
-  }
-  const bool fits = canonical.length() <= size;
-  if (fits) std::copy_n(canonical.data(), canonical.length(), word);
-  *length = fits ? canonical.length() : -canonical.length();
-  return !fits;
+int sCanonizeWordDB(sDatabase* handle, char* word, int size, int* length) {
+  return FynWithWords(handle, 1, [&](FynDatabaseInfo& database) {
+    FynTextBuffer canonical;
+    if (VykMsg* message = canonical.assign(viewOf(word, *length))) {
+      VykReportWarning(message);
+      return 1;
+    }
+    if (!FynSucceeds([&] { return database.languageSystem().canonize(canonical); })) {
+      *length = 0;
+      return 1;
+    }
+    const bool fits = canonical.length() <= size;
+    if (fits) std::copy_n(canonical.data(), canonical.length(), word);
+    *length = fits ? canonical.length() : -canonical.length();
+    return int{!fits};
+  });
 }
 
-// There are no searches yet, and without one no word matches.
-int sHighLightDB(sDatabase*, const char*, int*, int*) {
-  return 0;
+int sHighLightDB(sDatabase* handle, const char* text, int* start, int* end) {
+  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
+    return int{text && FynSucceeds([&] { return database.findQueryWord(text, *start, *end); }) &&
+               *end > *start};
+  });
 }

@@ -15,21 +15,28 @@ constexpr std::size_t enoughToCount = 20;
 
 }  // namespace
 
-VykMsg* FynReadLengths(FynInvFile& index, FynDocumentLengths& lengths) {
-  lengths = {};
-  std::string_view value;
-  if (VykMsg* message = index.find(FynInvFile::listKey(0), value)) return message;
-  if (value.empty()) return nullptr;
-  std::unique_ptr<FynPostingList> list;
-  if (VykMsg* message = index.postings(value, nullptr, list)) return message;
-  const posting* document = nullptr;
-  VykMsg* message = list->next(document);
-  for (; !message && document; message = list->next(document)) lengths.set(document->doc, document->position);
-  return message;
+VykMsg* FynStoredLengths::get(FynInvFile& index, const FynDocumentLengths*& lengths) {
+  if (!lengths_) {
+    FynDocumentLengths read;
+    std::string_view value;
+    if (VykMsg* message = index.find(FynInvFile::listKey(0), value)) return message;
+    if (!value.empty()) {
+      std::unique_ptr<FynPostingList> list;
+      if (VykMsg* message = index.postings(value, nullptr, list)) return message;
+      const posting* document = nullptr;
+      VykMsg* message = list->next(document);
+      for (; !message && document; message = list->next(document))
+        read.set(document->doc, document->position);
+      if (message) return message;
+    }
+    lengths_ = std::move(read);
+  }
+  lengths = &*lengths_;
+  return nullptr;
 }
 
 FynIndexSource::FynIndexSource(FynInvFile& index, FynLanguageSystem& languageSystem,
-                               const FynDocumentLengths& lengths, FynInterrupt& interrupt)
+                               FynStoredLengths& lengths, FynInterrupt& interrupt)
     : index_(index),
       languageSystem_(languageSystem),
       lengths_(lengths),

@@ -1,19 +1,28 @@
 // FynIndexSource: finds the words of a query in the index of a database.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "index/fyninvfile.h"
 #include "query/evaluation/fynqueryexpression.h"
 
-// Reads the lengths of all documents, which stay the same until the index changes.
-VykMsg* FynReadLengths(FynInvFile& index, FynDocumentLengths& lengths);
+// The lengths of all documents of an index, read when somebody needs them. Whoever keeps them forgets them
+// when the index changes.
+class FynStoredLengths {
+ public:
+  VykMsg* get(FynInvFile& index, const FynDocumentLengths*& lengths);
+  void forget() { lengths_.reset(); }
+
+ private:
+  std::optional<FynDocumentLengths> lengths_;
+};
 
 class FynIndexSource : public FynQuerySource {
  public:
   // All must outlive the source, and the nodes that read from it.
-  FynIndexSource(FynInvFile& index, FynLanguageSystem& languageSystem, const FynDocumentLengths& lengths,
+  FynIndexSource(FynInvFile& index, FynLanguageSystem& languageSystem, FynStoredLengths& lengths,
                  FynInterrupt& interrupt);
   virtual ~FynIndexSource() = default;
 
@@ -23,7 +32,7 @@ class FynIndexSource : public FynQuerySource {
                     Owner& found) override;
   VykMsg* findNumbers(std::uint8_t field, Owner& found) override;
   VykMsg* findEveryDocument(Owner& found) override;
-  const FynDocumentLengths& lengths() override { return lengths_; }
+  VykMsg* lengths(const FynDocumentLengths*& lengths) override { return lengths_.get(index_, lengths); }
 
  private:
   VykMsg* findList(std::string_view key, Owner& found);
@@ -33,7 +42,7 @@ class FynIndexSource : public FynQuerySource {
 
   FynInvFile& index_;
   FynLanguageSystem& languageSystem_;
-  const FynDocumentLengths& lengths_;
+  FynStoredLengths& lengths_;
   FynInterrupt& interrupt_;
   const std::size_t mostLists_;
 };

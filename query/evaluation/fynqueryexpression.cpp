@@ -38,9 +38,12 @@ class Maker {
       case FynQueryExpression::ignored:
       case FynQueryExpression::everything:
         return nullptr;
-      case FynQueryExpression::savedHits:
-        part.node = std::make_unique<FynSavedHitsNode>(query.hits, source_.lengths());
+      case FynQueryExpression::savedHits: {
+        const FynDocumentLengths* lengths = nullptr;
+        message = source_.lengths(lengths);
+        if (!message) part.node = std::make_unique<FynSavedHitsNode>(query.hits, *lengths);
         break;
+      }
       case FynQueryExpression::word:
       case FynQueryExpression::words:
         message = makeTerm(query, withPlaces, part.node);

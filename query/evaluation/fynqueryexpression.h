@@ -63,7 +63,7 @@ class FynQuerySource {
   // The list of the numbers of a field.
   virtual VykMsg* findNumbers(std::uint8_t field, Owner& found) = 0;
   virtual VykMsg* findEveryDocument(Owner& found) = 0;
-  virtual const FynDocumentLengths& lengths() = 0;
+  virtual VykMsg* lengths(const FynDocumentLengths*& lengths) = 0;
 
  protected:
   ~FynQuerySource() = default;

@@ -8,6 +8,7 @@
 // logarithms, every mode above 1 looks at the length, and only 2 at the best.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -34,20 +35,24 @@ class FynTermWeights {
   std::int32_t last_ = 0;
 };
 
-// How many words each document has, by its id; 0 for one that is not in the index.
+// How many words each document has, by its id; 0 for one that is not known.
 class FynDocumentLengths {
  public:
-  std::int32_t of(std::int32_t document) const {
-    const auto place = static_cast<std::size_t>(document);
-    return place < lengths_.size() ? lengths_[place] : 0;
-  }
+  // Whether it is in the index. Older indexes don't know any.
+  bool has(std::int32_t document) const { return lengths_.empty() || lengthOf(document) >= 0; }
+  std::int32_t of(std::int32_t document) const { return std::max(lengthOf(document), 0); }
   void set(std::int32_t document, std::int32_t length) {
     const auto place = static_cast<std::size_t>(document);
-    if (place >= lengths_.size()) lengths_.resize(place + 1);
+    if (place >= lengths_.size()) lengths_.resize(place + 1, -1);
     lengths_[place] = length;
   }
 
  private:
+  std::int32_t lengthOf(std::int32_t document) const {
+    const auto place = static_cast<std::size_t>(document);
+    return place < lengths_.size() ? lengths_[place] : -1;
+  }
+
   std::vector<std::int32_t> lengths_;
 };
 

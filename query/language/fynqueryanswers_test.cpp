@@ -66,7 +66,6 @@ class QueryAnswers : public QueryTest {
       ASSERT_EQ(index_->store(key, value), nullptr);
       index_->addToTotal(static_cast<std::int64_t>(postings.size()));
     }
-    ASSERT_EQ(FynReadLengths(*index_, lengths_), nullptr);
   }
 
   std::string find(const std::string& text) {
@@ -93,7 +92,7 @@ class QueryAnswers : public QueryTest {
   std::int32_t documents_ = 0;
   std::map<std::string, std::set<posting>> words_;
   std::unique_ptr<FynInvFile> index_;
-  FynDocumentLengths lengths_;
+  FynStoredLengths lengths_;
 };
 
 TEST_F(QueryAnswers, AreTheDocumentsThatFit) {

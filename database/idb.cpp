@@ -1,0 +1,331 @@
+#include "database/idb.h"
+
+#include <algorithm>
+
+#include "documents/framework/fynrecordclass.h"
+#include "language/framework/fynlanguagesystemcreator.h"
+#include "platform/fynhost.h"
+#include "platform/qopath.h"
+#include "resources/fyn.h"
+#include "resources/iss.h"
+
+namespace {
+
+constexpr const char* indexName = "Inverted File 2.0";
+constexpr int extensionLine = 15, mainSuffixLine = 25, refusedLine = 61, fileLockLine = 65,
+              needsPasswordLine = 87;
+constexpr int staysOpenLine = 91, fileExistsLine = 100, alignmentLine = 222, initialSizeLine = 223;
+constexpr std::int32_t partitionHasDictionary = 1, partitionHasStorageKeys = 2;
+
+std::uint32_t positive(std::int32_t number) {
+  return static_cast<std::uint32_t>(std::max(number, 0));
+}
+
+FynPageManagerLayout layoutFor(const FynSchema& schema, std::int32_t pageSets, bool noPageSets,
+                               std::int32_t initialKB) {
+  FynPageManagerLayout layout;
+  layout.alignment = positive(FynSystemNumber(alignmentLine));
+  layout.freeTableCapacity = std::max(layout.freeTableCapacity, layout.alignment / 8);
+  layout.initialKB = initialKB;
+  if (noPageSets) return layout;
+  for (const FynSchemaElt& size : FynSchemaEltIterator(schema.value(pageSets))) {
+    layout.pageSets.push_back(positive(size.number()));
+  }
+  return layout;
+}
+
+FynLocations::Blocks blocksFor(const FynSchema& schema, std::int32_t key) {
+  const FynSchemaElt sizes = schema.value(key);
+  const auto size = [&sizes](std::size_t n) {
+    return static_cast<std::uint16_t>(std::clamp(sizes.at(n).number(), 0, 0xffff));
+  };
+  return {size(1), size(2)};
+}
+
+}  // namespace
+
+// How the memory for pages is shared out: most of it serves the words.
+struct iDB::Memory {
+  explicit Memory(const FynSchema& schema) {
+    const std::int32_t percent = std::max(schema.value(SCHEMA_KEY_DbCacheBytes).number(), 0) / 100;
+    locations = {17 * percent, 6 * percent};
+    index = 65 * percent;
+  }
+  FynLocations::Memory locations;
+  std::int32_t index;
+};
+
+iDB::Open::Open(const iDB& database, FynMode itsMode)
+    : mode(itsMode),
+      files(database.handler(), database.name(), database.path(), positive(FynSystemNumber(extensionLine)),
+            FynSystemYes(fileLockLine)),
+      locations(database.handler(), database.path()) {}
+
+iDB::iDB(const FynClient& client, const VykString& name, const VykString& path,
+         const VykString& definitionFile)
+    : client_(client), name_(name), path_(path), definitionFile_(definitionFile) {}
+
+iDB::~iDB() {
+  if (inTransaction()) abort();
+  iDB::close();
+}
+
+VykString iDB::mainFile() const {
+  return path_ + FynSystemString(mainSuffixLine);
+}
+
+VykString iDB::directory() const {
+  const VykString directory = qoSplitPath(path_);
+  return directory.empty() ? VykString(".") : directory;
+}
+
+bool iDB::hasAccessFile() const {
+  return !VykFileExists((path_ + ".aut").c_str());
+}
+
+std::uint32_t iDB::numDocuments() {
+  if (open_) knownDocuments_ = open_->locations.count();
+  return knownDocuments_;
+}
+
+// What an opening or a creation has begun goes again.
+bool iDB::fail(VykMsg* cause, std::int32_t number) {
+  VykReportWarning(cause);
+  if (number != 0) handler().internal(number, name_);
+  if (inTransaction()) static_cast<void>(open_->files.abort());
+  iDB::close();
+  return false;
+}
+
+bool iDB::open(FynMode mode, const char* password) {
+  ++indexState_;
+  open_ = std::make_unique<Open>(*this, mode);
+  if (VykMsg* cause = open_->files.open(mainFile(), mode, open_->main)) return fail(cause, 110);
+  if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 110);
+  if (VykMsg* cause = openSettings()) return fail(cause, 0);
+  if (!mayOpen(password)) return fail(nullptr, 0);
+  if (!startClasses()) return fail(nullptr, 56);
+  const Memory memory(schema());
+  if (!open_->locations.open(*open_->storageKeys, *open_->main, mode, memory.locations))
+    return fail(nullptr, 0);
+  open_->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, memory.index));
+  VykMsg* cause = open_->index ? open_->index->ctError() : VykError(VYK_MEMORY);
+  if (!cause) cause = open_->files.commit();
+  return !cause || fail(cause, 1346);
+}
+
+VykMsg* iDB::openSettings() {
+  if (VykMsg* cause = loadSchema({}, static_cast<FynSchema_Db::LoadMode>(open_->mode))) return cause;
+  if (open_->schema->isOldStyle()) {
+    const FynLanguageSystemCreator creator(qoLibraryDir(), directory());
+    if (VykMsg* cause = creator.create(*open_->schema, open_->languageSystem)) return cause;
+  } else {
+    FynLanguageSystemPageMgrIO stored(*open_->main, searchPath_);
+    if (VykMsg* cause = stored.restore()) return cause;
+    open_->languageSystem = stored.languageSystem();
+  }
+  if (VykMsg* cause = open_->schema->checkDbFields(*open_->languageSystem)) return cause;
+
+  // Files can't join a transaction that has begun.
+  if (VykMsg* cause = open_->files.commit()) return cause;
+  if (VykMsg* cause = addPartitions(
+          [&](const Partition& partition, FynPageManager*& pages) {
+            return open_->files.open(partition.file, open_->mode, pages);
+          },
+          false)) {
+    return cause;
+  }
+  return open_->files.start(fynRead) == qoTransSuccess ? nullptr : VykError(VYK_FAILED_FILE_OPEN, mainFile());
+}
+
+VykPointer<FynSchema_Db> iDB::makeSchema(FynPageManager* pages) {
+  if (searchPath_.count() == 0) {
+    searchPath_ += directory();
+    searchPath_ += qoLibraryDir();
+  }
+  const VykString definition = definitionFile_.empty() ? path_ + ".def" : definitionFile_;
+  return VykPointer(new FynSchema_Db(searchPath_, definition, &client_.settings(), pages));
+}
+
+VykMsg* iDB::ownSettings(FynSchemaElt& settings) {
+  const VykPointer<FynSchema_Db> schema = open_ ? open_->schema : makeSchema(nullptr);
+  if (!schema) return VykError(VYK_MEMORY);
+  VykMsg* cause = open_ ? nullptr : schema->load({}, FynSchema_Db::openReadOnly);
+  settings = schema->root();
+  return cause;
+}
+
+VykMsg* iDB::modify(const FynSchemaElt& changes) {
+  settings().snapshot();
+  return settings().root().overlay(changes);
+}
+
+VykMsg* iDB::loadSchema(const FynSchemaElt& settings, FynSchema_Db::LoadMode mode) {
+  open_->schema = makeSchema(open_->main);
+  VykMsg* cause = open_->schema ? open_->schema->load(settings, mode) : VykError(VYK_MEMORY);
+  return cause ? VykError(cause, FYN_NOLOADSCHEMA, path_) : nullptr;
+}
+
+VykMsg* iDB::partitions(bool isNew, std::vector<Partition>& partitions) const {
+  bool hasDictionary = false, hasStorageKeys = false;
+  for (const FynSchemaElt& setting : FynSchemaEltIterator(schema().value(SCHEMA_KEY_Partition))) {
+    const VykString name = setting.string();
+    Partition partition;
+    partition.file = qoIsAbsolute(name) ? name
+                     : isNew            ? qoJoinPath(searchPath_[0], name)
+                                        : searchPath_.resolve(name);
+    partition.hasDictionary = setting.getProperty(partitionHasDictionary).number() != 0;
+    partition.hasStorageKeys = setting.getProperty(partitionHasStorageKeys).number() != 0;
+    if (partition.file.empty()) return VykError(FYN_MISSING_PARTITION_FILE, name);
+    if (partition.hasStorageKeys && hasStorageKeys) return VykError(FYN_REDEF_STORAGEKEY_PARTITION, name);
+    if (partition.hasDictionary && hasDictionary) return VykError(FYN_REDEF_DIC_PARTITION, name);
+    hasDictionary |= partition.hasDictionary;
+    hasStorageKeys |= partition.hasStorageKeys;
+    if (partition.hasDictionary || partition.hasStorageKeys) partitions.push_back(std::move(partition));
+  }
+  return nullptr;
+}
+
+// Adds a file for each, which `add` opens or makes.
+template <typename Add>
+VykMsg* iDB::addPartitions(Add add, bool isNew) {
+  open_->dictionary = open_->storageKeys = open_->main;
+  std::vector<Partition> all;
+  if (VykMsg* cause = partitions(isNew, all)) return cause;
+  for (const Partition& partition : all) {
+    FynPageManager* pages = nullptr;
+    if (VykMsg* cause = add(partition, pages)) return VykError(cause, VYK_FAILED_FILE_OPEN, partition.file);
+    if (partition.hasDictionary) open_->dictionary = pages;
+    if (partition.hasStorageKeys) open_->storageKeys = pages;
+  }
+  return nullptr;
+}
+
+bool iDB::mayOpen(const char* password) {
+  if (hasAccessFile()) {
+    if (!password) handler().internal(1343, name_);
+    handler().warning("%s", FynSystemString(refusedLine));
+    return false;
+  }
+  if (password) handler().internal(1344, name_);
+  return true;
+}
+
+bool iDB::startClasses() {
+  open_->hasClasses = true;
+  if (!FynRecordClass::Startup(&handler(), this)) return false;
+  FynViewClass::Startup(this);
+  return true;
+}
+
+bool iDB::create(const FynSchemaElt& settings, const char* password, bool noPageSets) {
+  ++indexState_;
+  open_ = std::make_unique<Open>(*this, fynWrite);
+  const FynSchema& defaults = client_.settings();
+  VykMsg* cause = open_->files.create(
+      mainFile(),
+      layoutFor(defaults, SCHEMA_KEY_PgMngrPageSizes, noPageSets, FynSystemNumber(initialSizeLine)),
+      open_->main);
+  if (VykResultCode(cause) == ISS_PGMNGR_FILE_EXISTS) {
+    handler().warning(FynSystemString(fileExistsLine).view(), mainFile());
+    return fail(nullptr, 0);
+  }
+  if (cause) return fail(cause, 109);
+  if (hasAccessFile() && !password) {
+    handler().warning(FynSystemString(needsPasswordLine).view(), name_);
+    return fail(nullptr, 1592);
+  }
+
+  FynSchemaElt all = settings.deepCopy(true);
+  cause = password ? all.set(FynSchemaKey(SCHEMA_KEY_Encrypted), 1) : nullptr;
+  if (!cause) cause = createSettings(all, noPageSets);
+  if (cause) return fail(cause, 0);
+  if (!startClasses()) return fail(nullptr, 59);
+
+  sSTORAGEKEYtag longest{};
+  FynRecordClass::MaxKeySizes(this, longest);
+  const FynLocations::Layout layout = {blocksFor(defaults, SCHEMA_KEY_LocBlockSize),
+                                       blocksFor(defaults, SCHEMA_KEY_CntnrBlockSize),
+                                       positive(longest.appLength), positive(longest.cntnrLength)};
+  const Memory memory(schema());
+  if (!open_->locations.create(*open_->storageKeys, *open_->main, layout, memory.locations)) {
+    return fail(nullptr, 0);
+  }
+  const auto blockSize = static_cast<std::uint16_t>(schema().value(SCHEMA_KEY_DictBlockSize).number());
+  open_->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, blockSize,
+                                    layout.locations.node, memory.index));
+  cause = open_->index ? open_->index->ctError() : VykError(VYK_MEMORY);
+  return !cause || fail(cause, 1339);
+}
+
+VykMsg* iDB::createSettings(const FynSchemaElt& settings, bool noPageSets) {
+  if (VykMsg* cause = loadSchema(settings, FynSchema_Db::creation)) return cause;
+  const FynLanguageSystemCreator creator(qoLibraryDir(), directory());
+  if (VykMsg* cause = creator.create(*open_->schema, open_->languageSystem)) return cause;
+  FynLanguageSystemPageMgrIO stored(*open_->main, searchPath_, open_->languageSystem);
+  if (VykMsg* cause = stored.commit()) return cause;
+  if (VykMsg* cause = open_->schema->checkDbFields(*open_->languageSystem)) return cause;
+  return addPartitions(
+      [&](const Partition& partition, FynPageManager*& pages) {
+        const std::int32_t pageSets =
+            partition.hasStorageKeys ? SCHEMA_KEY_PageSetsLoc : SCHEMA_KEY_PageSetsDic;
+        return open_->files.create(partition.file, layoutFor(schema(), pageSets, noPageSets, 0), pages);
+      },
+      true);
+}
+
+bool iDB::close() {
+  if (!open_) return true;
+  if (inTransaction()) {
+    handler().internal(1857, name_);
+    handler().warning(FynSystemString(staysOpenLine).view(), name_);
+    return false;
+  }
+  if (open_->hasClasses) {
+    FynViewClass::Shutdown(this);
+    if (!FynRecordClass::Shutdown(&handler(), this)) handler().internal(61, name_);
+  }
+  if (open_->index) numDocuments();
+  open_.reset();
+  return true;
+}
+
+// Only files of ours go, the main one last: while it is there, the others can be found.
+bool iDB::deleteFiles() {
+  if (inTransaction() || !iDB::close()) return false;
+  open_ = std::make_unique<Open>(*this, fynWrite);
+  VykMsg* cause = open_->files.open(mainFile(), fynWrite, open_->main);
+  if (cause) return fail(VykError(cause, VYK_FAILED_FILE_OPEN, mainFile()), 0);
+  // Nobody else is at work.
+  if (open_->files.start(fynWrite) != qoTransSuccess) return fail(nullptr, 1905);
+  cause = loadSchema({}, FynSchema_Db::openReadOnly);
+  std::vector<Partition> all;
+  if (!cause) cause = partitions(false, all);
+  for (const Partition& partition : all) {
+    if (!cause) cause = FynPageManager(partition.file, fynRead, 0).ctError();
+    if (!cause) cause = VykFileRemove(partition.file.c_str());
+  }
+  if (!cause) cause = VykFileRemove(mainFile().c_str());
+  if (cause) return fail(cause, 0);
+  static_cast<void>(open_->files.abort());
+  open_.reset();
+  return true;
+}
+
+std::span<const FynField> iDB::fields() {
+  const FynSchema_Db& settings = *open_->schema;
+  if (open_->fieldsMadeAt == settings.fieldChanges()) return open_->fields;
+  open_->fields.clear();
+  for (std::size_t i = 1; i <= settings.fields().count(); ++i) {
+    const auto is = [&](std::int32_t attribute) { return settings.isMarked(i, attribute); };
+    open_->fields.push_back({.name = settings.fields().at(i).string(),
+                             .display = is(SCHEMA_KEY_Display),
+                             .search = is(SCHEMA_KEY_Search),
+                             .title = is(SCHEMA_KEY_Title),
+                             .indexed = !is(SCHEMA_KEY_NoIndex),
+                             .hypertext = is(SCHEMA_KEY_HyperText),
+                             .key = is(SCHEMA_KEY_Key)});
+  }
+  open_->fieldsMadeAt = settings.fieldChanges();
+  return open_->fields;
+}

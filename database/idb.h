@@ -1,0 +1,207 @@
+// iDB: a database as it lies on the disk: its files, what they hold, and where its documents are.
+//
+//   path.db      the main storage file: settings, language system, names, postings and what the others don't
+//   take partitions   the dictionary, the locations or both in files of their own, where the settings say so
+//   path.def     the application's definition file
+//   path.lck     while somebody writes
+//
+// All files belong to one transaction (`FynStorageFiles`). Documents go in and out through three operations,
+// which feed the indexer; `flushIndexer` writes the index:
+//
+//   database.open(fynWrite, nullptr);
+//   database.beginTransaction(fynWrite); database.indexRecord(reader, 0); ...
+//   database.flushIndexer() && database.readyCommit() && database.commit();       or abort() at any point
+//
+// Whoever reads does it in a transaction too: see `FynReading`. What fails is reported to the client.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "database/fynlocations.h"
+#include "documents/components/fyndatabaseinfo.h"
+#include "documents/components/fynencrypters.h"
+#include "documents/framework/fynviewclass.h"
+#include "index/fyninvfile.h"
+#include "index/fynmemoryindexer.h"
+#include "language/framework/fynstoredlanguagesystem.h"
+#include "platform/vyksearchpath.h"
+#include "schema/fynschemadb.h"
+#include "storage/fynstoragefiles.h"
+
+// What a database needs of the client that uses it.
+class FynClient {
+ public:
+  virtual FynErrorHandler& handler() const = 0;
+  virtual FynEnvironmentSchema& settings() const = 0;
+  // For one long operation.
+  virtual FynInterrupt interrupt() const = 0;
+
+ protected:
+  ~FynClient() = default;
+};
+
+class iDB : public FynDatabaseInfo {
+ public:
+  // An empty definition file's name stands for `path` with ".def" behind it.
+  iDB(const FynClient& client, const VykString& name, const VykString& path, const VykString& definitionFile);
+  ~iDB() override;
+  iDB(const iDB&) = delete;
+  iDB& operator=(const iDB&) = delete;
+
+  const VykString& name() const override { return name_; }
+  const VykString& path() const override { return path_; }
+  const VykString& definitionFile() const { return definitionFile_; }
+  VykString mainFile() const;
+  const FynClient& client() const { return client_; }
+  FynErrorHandler& handler() const { return client_.handler(); }
+
+  bool open(FynMode mode, const char* password);
+  // Makes the files, which must not exist, and leaves the transaction that does it open: commit it or abort
+  // it. The settings go before those of the definition file where that doesn't insist.
+  bool create(const FynSchemaElt& settings, const char* password, bool noPageSets);
+  // Not in a transaction.
+  virtual bool close();
+  // Removes the storage files of a closed database.
+  bool deleteFiles();
+
+  bool isOpen() const override { return open_ != nullptr; }
+  bool isWritable() const { return open_ && open_->mode == fynWrite; }
+  bool hasAccessFile() const;
+  bool noPageSets() const { return open_ && open_->main->noPageSets(); }
+  // The settings that the database has for itself; of a closed one those of its definition file.
+  VykMsg* ownSettings(FynSchemaElt& settings);
+  // As it was when the database was open last.
+  std::uint32_t numDocuments();
+
+  // The rest is for open databases.
+  std::span<const FynField> fields() override;
+  const FynSchema& schema() const override { return *open_->schema; }
+  FynSchema_Db& settings() const { return *open_->schema; }
+  // Lays changes over the settings; the next commit stores them.
+  VykMsg* modify(const FynSchemaElt& changes);
+  FynLanguageSystem& languageSystem() override { return *open_->languageSystem; }
+  FynInvFile& index() const { return *open_->index; }
+  FynLocations& locations() const { return open_->locations; }
+  // Grows whenever the index may have changed: what was made from it before must be made anew.
+  std::uint32_t indexState() const { return indexState_; }
+  const FynStorageFiles& files() const { return open_->files; }
+  // Of words in texts and queries.
+  bool decompounds() const { return open_->languageSystem->hasDecompounder(); }
+
+  FynTransResult beginTransaction(FynMode mode);
+  bool flushIndexer();
+  bool readyCommit();
+  bool commit();
+  bool abort();
+  // Settle what a dead writer left.
+  bool recoverCommit() { return recover(true); }
+  bool recoverAbort() { return recover(false); }
+  FynMode transactionMode() const { return open_ ? open_->files.transactionMode() : fynNoMode; }
+  bool inTransaction() const { return transactionMode() != fynNoMode; }
+  // The one of this write transaction; null before a document was handled.
+  const FynIndexerMixin* indexer() const { return open_ ? open_->indexer.get() : nullptr; }
+
+  // Adds the reader's document under that id, or for 0 under a new one, and gives the id. These three give 0
+  // when nothing was changed, and -1 when the transaction can only be aborted.
+  std::int32_t indexRecord(const FynView& reader, std::int32_t docid);
+  // Takes a document out. Without a reader its postings stay in the index until a copy leaves them behind.
+  //
+  // What the text says is taken out of the index. Where it has another number of words than were indexed, it
+  // was edited in its place: then the flush takes out what the index has of it, which costs one way through
+  // the dictionary for all such documents. An edit that keeps the number of words can't be seen.
+  std::int32_t deindexRecord(const FynView& reader, std::int32_t docid);
+  // Replaces a document's text.
+  std::int32_t reindexRecord(const FynView& before, const FynView& after, std::int32_t docid);
+
+  // The document under a protocol and its policies; nothing, with a message, when it can't be had.
+  FynView openDocView(std::int32_t docid, const char* protocol, const char* policies);
+  FynView openRecordView(const FynRecordKeys& keys, const char* protocol, const char* policies,
+                         std::int32_t docid);
+  FynView openReader(const FynRecordKeys& keys, std::int32_t docid);
+
+ private:
+  // Everything that an open database has, in the order in which it is made.
+  struct Open {
+    Open(const iDB& database, FynMode mode);
+
+    FynMode mode;
+    FynStorageFiles files;
+    FynPageManager *main = nullptr, *dictionary = nullptr, *storageKeys = nullptr;
+    VykPointer<FynSchema_Db> schema;
+    VykPointer<FynLanguageSystem> languageSystem;
+    FynLocations locations;
+    std::unique_ptr<FynInvFile> index;
+    std::unique_ptr<FynDbEncrypter> encrypter;
+    bool hasClasses = false;  // records and views know the database
+    bool mustReload = false;  // memory may differ from the files
+    std::vector<FynField> fields;
+    std::optional<std::uint32_t> fieldsMadeAt;  // the schema's count of changes
+
+    std::optional<FynInterrupt> interrupt;
+    std::unique_ptr<FynMemoryIndexer> indexer;
+  };
+  struct Memory;
+  struct Partition {
+    VykString file;
+    bool hasDictionary = false, hasStorageKeys = false;
+  };
+
+  VykMsg* openSettings();
+  VykMsg* createSettings(const FynSchemaElt& settings, bool noPageSets);
+  VykPointer<FynSchema_Db> makeSchema(FynPageManager* pages);
+  VykMsg* loadSchema(const FynSchemaElt& settings, FynSchema_Db::LoadMode mode);
+  VykMsg* partitions(bool isNew, std::vector<Partition>& partitions) const;
+  template <typename Add>
+  VykMsg* addPartitions(Add add, bool isNew);
+  bool startClasses();
+  bool mayOpen(const char* password);
+  VykString directory() const;
+  bool fail(VykMsg* cause, std::int32_t number);
+
+  bool startStructures(FynMode mode, bool reload);
+  bool endStructures();
+  bool recover(bool forward);
+
+  bool touch(std::int32_t docid, std::int32_t failure);
+  bool makeIndexer();
+  FynView indexView(const FynView& reader, std::int32_t docid, std::int32_t failure);
+  std::int32_t storedLength(std::int32_t docid);
+  // Where the text is no longer what was indexed, by what the index has of it.
+  bool takeOut(const FynView& view, std::int32_t docid, bool isEdited);
+  bool isSameRecord(const FynView& before, const FynView& after) const;
+  bool storeLocation(const FynView& reader, std::int32_t length, std::int32_t docid);
+  bool removeLocation(std::int32_t docid);
+  void showProgress() const;
+
+  const FynClient& client_;
+  VykString name_, path_, definitionFile_;
+  VykSearchPath searchPath_;
+  std::uint32_t knownDocuments_ = 0;
+  std::uint32_t indexState_ = 0;
+  std::unique_ptr<Open> open_;
+};
+
+// Reads a database in a transaction of its own, where none runs. Long walks are faster inside of one.
+class FynReading {
+ public:
+  explicit FynReading(iDB& database)
+      : database_(database),
+        isOurs_(!database.inTransaction()),
+        isPossible_(!isOurs_ || database.beginTransaction(fynRead) == qoTransSuccess) {}
+  ~FynReading() {
+    if (isOurs_ && isPossible_) database_.commit();
+  }
+  FynReading(const FynReading&) = delete;
+  FynReading& operator=(const FynReading&) = delete;
+
+  // False when the files can't be read now, which has been reported.
+  explicit operator bool() const { return isPossible_; }
+
+ private:
+  iDB& database_;
+  bool isOurs_, isPossible_;
+};

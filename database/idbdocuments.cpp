@@ -1,0 +1,207 @@
+// How documents go into a database, out of it, and are opened.
+#include <string>
+
+#include "database/idb.h"
+#include "documents/framework/fynrecordclass.h"
+#include "platform/fynhost.h"
+
+namespace {
+
+constexpr int nothingToIndexLine = 115, progressLine = 120, handledLine = 136, noProgressLine = 294;
+
+}  // namespace
+
+bool iDB::touch(std::int32_t docid, std::int32_t failure) {
+  if (locations().isTouched(docid)) {
+    handler().internal(2876, docid);
+    handler().warning(FynSystemString(handledLine).view(), docid);
+    return false;
+  }
+  if (locations().touch(docid)) return true;
+  handler().internal(failure, docid);
+  return false;
+}
+
+bool iDB::makeIndexer() {
+  if (open_->indexer) return true;
+  open_->interrupt = client_.interrupt();
+  const FynMemoryIndexer::Options options = {
+      .indexSize = schema().indexSize(), .stem = schema().isIndexStemming(), .decompound = decompounds()};
+  open_->indexer = std::make_unique<FynMemoryIndexer>(index(), languageSystem(), options, &*open_->interrupt);
+  if (open_->indexer->created()) return true;
+  open_->indexer.reset();
+  handler().warning("Not enough memory for indexing.");
+  return false;
+}
+
+FynView iDB::indexView(const FynView& reader, std::int32_t docid, std::int32_t failure) {
+  FynView view = FynViewClass::CreateViewOn(&handler(), FynIndexContentsMixin::PROTOCOL,
+                                            "FYN_ASCII_POL/FYN_INDEX_POL", reader);
+  if (view.as<FynIndexContentsMixin>()) return view;
+  handler().internal(failure, docid, path_);
+  return {};
+}
+
+std::int32_t iDB::indexRecord(const FynView& reader, std::int32_t docid) {
+  if (docid != 0 && locations().has(docid)) {
+    handler().internal(1910, docid);
+    return 0;
+  }
+  if (docid == 0 && (docid = locations().nextId()) == 0) {
+    handler().internal(1911, path_);
+    return 0;
+  }
+  const FynView view = indexView(reader, docid, 65);
+  if (!view || !touch(docid, 2877)) return 0;
+  if (!makeIndexer()) return -1;
+
+  const std::int32_t before = open_->indexer->wordsAdded();
+  const std::int32_t result =
+      view.as<FynIndexContentsMixin>()->indexContents(docid, *open_->indexer, FynIndexerMixin::add);
+  if (result < 0) handler().internal(1912, docid, path_);
+  if (result == 0) handler().warning(FynSystemString(nothingToIndexLine).view());
+  if (result <= 0) return -1;
+  if (!storeLocation(reader, open_->indexer->wordsAdded() - before, docid)) {
+    handler().internal(1913, path_);
+    return -1;
+  }
+  showProgress();
+  return docid;
+}
+
+std::int32_t iDB::deindexRecord(const FynView& reader, std::int32_t docid) {
+  if (!locations().has(docid) || !touch(docid, 2878)) return 0;
+  if (!makeIndexer()) return -1;
+  const FynView view = reader ? indexView(reader, docid, 66) : FynView();
+  if (!view) {
+    index().deletions(FynInvFile::withPostingsLeft);
+    return removeLocation(docid) ? 1 : -1;
+  }
+  if (!takeOut(view, docid, false) || !removeLocation(docid)) {
+    handler().internal(1914, docid, path_);
+    return -1;
+  }
+  if (!reader.as<FynRecordMixin>()->remove()) {
+    handler().internal(68, docid, path_);
+    return -1;
+  }
+  showProgress();
+  return 1;
+}
+
+std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std::int32_t docid) {
+  if (!locations().has(docid) || !touch(docid, 2879)) return 0;
+  const FynView oldView = indexView(before, docid, 69);
+  const FynView newView = oldView ? indexView(after, docid, 70) : FynView();
+  if (!newView) {
+    locations().untouch(docid);
+    return 0;
+  }
+  if (!makeIndexer()) return -1;
+  if (!takeOut(oldView, docid, isSameRecord(before, after))) {
+    handler().internal(1916, docid, path_);
+    return -1;
+  }
+  const std::int32_t wordsBefore = open_->indexer->wordsAdded();
+  if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *open_->indexer, FynIndexerMixin::add) < 1) {
+    handler().internal(1916, docid, path_);
+    return -1;
+  }
+  const std::int32_t length = open_->indexer->wordsAdded() - wordsBefore;
+  if (!removeLocation(docid) || !storeLocation(after, length, docid)) {
+    handler().internal(1917, docid, path_);
+    return -1;
+  }
+  showProgress();
+  return 1;
+}
+
+// An old and a new reader of one record see the same text: that of now.
+bool iDB::isSameRecord(const FynView& before, const FynView& after) const {
+  FynRecordKeys old(&handler()), now(&handler());
+  if (!before.as<FynRecordMixin>()->getStorageKeys(old) || !after.as<FynRecordMixin>()->getStorageKeys(now)) {
+    return true;
+  }
+  return FynRecordKeys::nameIn(old.cntnr()) == FynRecordKeys::nameIn(now.cntnr()) &&
+         old.recNumber(0) == now.recNumber(0);
+}
+
+bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
+  if (!isEdited) {
+    FynMemoryIndexer& indexer = *open_->indexer;
+    const std::int32_t before = indexer.wordsDeleted();
+    const std::int32_t result =
+        view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove);
+    if (result < 0) return false;
+    isEdited = result == 0 || indexer.wordsDeleted() - before != storedLength(docid);
+  }
+  if (isEdited) open_->indexer->removeStored(docid);
+  return true;
+}
+
+// The number of words that were indexed of the document; -1 when the index can't tell.
+std::int32_t iDB::storedLength(std::int32_t docid) {
+  std::string_view value;
+  std::unique_ptr<FynPostingList> lengths;
+  FynPlaces places;
+  bool isThere = false;
+  VykMsg* cause = index().find(FynInvFile::listKey(0), value);
+  if (!cause && !value.empty()) cause = index().postings(value, nullptr, lengths);
+  if (!cause && lengths) cause = lengths->seek(docid);
+  if (!cause && lengths) isThere = lengths->document() == docid;
+  if (!cause && isThere) cause = lengths->places(FynFieldSet().set(), places);
+  return cause || places.empty() ? -1 : static_cast<std::int32_t>(places.front().position);
+}
+
+bool iDB::storeLocation(const FynView& reader, std::int32_t length, std::int32_t docid) {
+  if (VykMsg* cause = open_->indexer->recordIndexed(length, docid)) {
+    VykReportTrouble(cause);
+    return false;
+  }
+  FynRecordKeys keys(&handler());
+  if (!reader.as<FynRecordMixin>()->getStorageKeys(keys)) {
+    handler().internal(72, docid, path_);
+    return false;
+  }
+  return locations().store(docid, keys);
+}
+
+bool iDB::removeLocation(std::int32_t docid) {
+  VykMsg* cause = open_->indexer->recordRemoved(docid);
+  VykReportTrouble(cause);
+  return !cause && locations().remove(docid);
+}
+
+void iDB::showProgress() const {
+  if (FynSystemYes(noProgressLine)) return;
+  const FynMemoryIndexer& indexer = *open_->indexer;
+  handler().information(FynSystemString(progressLine).view(), indexer.wordsAdded() + indexer.wordsDeleted(),
+                        indexer.recordsProcessed());
+}
+
+FynView iDB::openDocView(std::int32_t docid, const char* protocol, const char* policies) {
+  if (transactionMode() == fynWrite && locations().isTouched(docid)) {
+    handler().internal(3152, docid, path_);
+    return {};
+  }
+  if (!locations().has(docid)) {
+    handler().internal(1903, docid, path_);
+    return {};
+  }
+  FynRecordKeys keys(&handler());
+  if (locations().find(docid, keys)) return openRecordView(keys, protocol, policies, docid);
+  handler().internal(1919, docid, path_);
+  return {};
+}
+
+FynView iDB::openRecordView(const FynRecordKeys& keys, const char* protocol, const char* policies,
+                            std::int32_t docid) {
+  const FynView reader = openReader(keys, docid);
+  return reader ? FynViewClass::CreateViewOn(&handler(), protocol, policies, reader) : FynView();
+}
+
+FynView iDB::openReader(const FynRecordKeys& keys, std::int32_t docid) {
+  FynView reader = FynRecordClass::MakeInstance(keys, this, docid, open_->encrypter.get());
+  if (!reader) handler().internal(4635);
+  return reader;
+}

@@ -1,0 +1,124 @@
+// Transactions of a database: the files, and with them all that memory holds of what they store.
+#include "database/idb.h"
+#include "platform/fynhost.h"
+
+namespace {
+
+constexpr int settledLine = 21, noRecoveryLine = 22, inTransactionLine = 34;
+
+}  // namespace
+
+FynTransResult iDB::beginTransaction(FynMode mode) {
+  if (mode == fynWrite && !isWritable()) {
+    handler().internal(1814, path_);
+    return qoTransError;
+  }
+  if (inTransaction()) {
+    handler().internal(1859, name_);
+    handler().warning(FynSystemString(inTransactionLine).view(), name_);
+    return qoTransThisProcessExist;
+  }
+  const FynTransResult result = open_->files.start(mode);
+  if (result != qoTransSuccess) {
+    handler().internal(105, path_, std::int32_t{result});
+    handler().internal(1905, path_);
+    return result;
+  }
+  if (open_->files.recovery() != FynRecovery::none) {
+    const bool isCommitted = open_->files.recovery() == FynRecovery::committed;
+    handler().information(FynSystemString(settledLine).view(), name_,
+                          isCommitted ? "committed\n" : "aborted\n");
+  }
+  const bool reload = open_->files.changed() || open_->mustReload;
+  open_->mustReload = true;  // unless all goes well
+  if (reload) ++indexState_;
+  if (!startStructures(mode, reload)) {
+    abort();
+    return qoTransError;
+  }
+  open_->mustReload = false;
+  return qoTransSuccess;
+}
+
+bool iDB::startStructures(FynMode mode, bool reload) {
+  if (VykMsg* cause = index().start(mode, reload)) {
+    VykReportTrouble(cause);
+    handler().internal(1817, path_);
+    return false;
+  }
+  if (!locations().start(mode, reload)) return false;
+  VykMsg* cause = settings().beginTransaction(mode);
+  VykReportWarning(cause);
+  return !cause;
+}
+
+bool iDB::endStructures() {
+  VykMsg* cause = index().inTransaction() ? index().commit() : nullptr;
+  const bool isDone = !cause && locations().commit();
+  if (isDone && transactionMode() == fynWrite && settings().isOldStyle()) {
+    cause = FynLanguageSystemPageMgrIO(*open_->main, searchPath_, open_->languageSystem).commit();
+  }
+  if (isDone && !cause) cause = settings().commit();
+  VykReportTrouble(cause);
+  return isDone && !cause;
+}
+
+bool iDB::flushIndexer() {
+  ++indexState_;
+  VykMsg* cause = open_->indexer ? open_->indexer->flush() : nullptr;
+  VykReportTrouble(cause);
+  return !cause;
+}
+
+bool iDB::readyCommit() {
+  VykMsg* cause = nullptr;
+  const bool isReady = endStructures() && !(cause = open_->files.readyCommit());
+  VykReportTrouble(cause);
+  if (!isReady) handler().internal(63, path_);
+  return isReady;
+}
+
+bool iDB::commit() {
+  const bool isDone = transactionMode() != fynRead || endStructures();
+  VykMsg* cause = open_->files.commit();
+  if (!cause && isDone) {
+    settings().endTransaction();
+    open_->indexer.reset();
+    return true;
+  }
+  VykReportTrouble(cause);
+  handler().internal(64, path_);
+  return false;
+}
+
+// What memory holds is read anew at once, as others may write before the next transaction.
+bool iDB::abort() {
+  if (!inTransaction()) {
+    handler().internal(1889, path_);
+    return true;
+  }
+  const bool wasWritten = transactionMode() == fynWrite;
+  VykMsg* cause = open_->files.abort();
+  open_->indexer.reset();
+  ++indexState_;
+  settings().abort();
+  if (wasWritten) {
+    open_->mustReload = true;
+    const bool canRead = open_->files.start(fynRead) == qoTransSuccess;
+    VykMsg* failure = index().abort();
+    VykReportTrouble(failure);
+    if (locations().abort() && !failure && canRead) open_->mustReload = false;
+    if (canRead) static_cast<void>(open_->files.commit());
+  }
+  VykReportTrouble(cause);
+  if (cause) handler().internal(1819, path_);
+  return !cause;
+}
+
+bool iDB::recover(bool forward) {
+  const FynTransResult result = forward ? open_->files.rollForward() : open_->files.rollBack();
+  if (result == qoTransMustCommit || result == qoTransMustRollback) {
+    handler().warning(FynSystemString(noRecoveryLine).view(), name_);
+  }
+  return result == qoTransSuccess;
+}

@@ -1,0 +1,110 @@
+// For tests: a client as the engine makes one, and a directory for its databases.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "database/idb.h"
+#include "documents/components/fynregisterreaders.h"
+#include "documents/framework/fynrecordclass.h"
+#include "language/components/fyncomponents.h"
+#include "platform/testing/clientmessages.h"
+#include "platform/testing/temporarydirectory.h"
+#include "schema/fyncharmap.h"
+#include "schema/fynsystemschema.h"
+
+class TestClient final : public FynClient, private FynSchemaHost {
+ public:
+  explicit TestClient(const std::string& directory) : directory_(directory) {
+    FynHost::install(this);
+    EXPECT_EQ(system_->load(), nullptr);
+    FynInitCharMap();
+    FynRegisterComponents();
+    FynRegisterReaders(&environment_);
+  }
+  ~TestClient() {
+    FynUnregisterReaders();
+    FynHost::install(nullptr);
+  }
+
+  FynErrorHandler& handler() const override { return *messages.handler(); }
+  FynEnvironmentSchema& settings() const override { return *settings_; }
+  FynInterrupt interrupt() const override { return FynInterrupt(); }
+
+  mutable ClientMessages messages;
+
+ private:
+  class Environment : public FynObject {
+   public:
+    explicit Environment(FynErrorHandler* handler) : FynObject(handler) {}
+  };
+
+  VykString libraryDirectory() const override { return FYN_RESOURCES; }
+  VykString temporaryDirectory() const override { return directory_; }
+
+  VykString directory_;
+  VykPointer<FynSystemSchema> system_{new FynSystemSchema(FYN_RESOURCES, "defaults.fyn")};
+  VykPointer<FynEnvironmentSchema> settings_{new FynEnvironmentSchema(system_.get())};
+  Environment environment_{messages.handler()};
+};
+
+// What an index holds, word by word.
+inline std::map<std::string, std::vector<posting>> indexOf(iDB& database) {
+  std::map<std::string, std::vector<posting>> words;
+  const FynReading reading(database);
+  const auto add = [&](const std::string& key, std::string_view value) {
+    std::unique_ptr<FynPostingList> list;
+    ASSERT_EQ(database.index().postings(value, nullptr, list), nullptr);
+    const posting* found = nullptr;
+    while (!list->next(found) && found) words[key].push_back(*found);
+  };
+  for (int list = 0; list < 256; ++list) {
+    const std::string key = FynInvFile::listKey(static_cast<std::uint8_t>(list));
+    std::string_view value;
+    EXPECT_EQ(database.index().find(key, value), nullptr);
+    if (!value.empty()) add(key, value);
+  }
+  std::string_view key, value;
+  EXPECT_EQ(database.index().seek(0, 0), nullptr);
+  for (VykMsg* cause = database.index().current(key, value); !cause && !key.empty();
+       cause = database.index().next(key, value)) {
+    add(std::string(key), std::string(value));
+  }
+  return words;
+}
+
+class DatabaseTest : public testing::Test {
+ protected:
+  std::unique_ptr<iDB> make(const std::string& name, const std::string& definition = "") {
+    if (!definition.empty()) directory_.write(name + ".def", definition);
+    auto database = find(name);
+    EXPECT_TRUE(database->create({}, nullptr, false) && database->readyCommit() && database->commit())
+        << client_.messages.take();
+    return database;
+  }
+  std::unique_ptr<iDB> find(const std::string& name) {
+    return std::make_unique<iDB>(client_, VykString(name), VykString(directory_.path(name)), VykString());
+  }
+  std::unique_ptr<iDB> open(const std::string& name, FynMode mode = fynWrite) {
+    auto database = find(name);
+    EXPECT_TRUE(database->open(mode, nullptr)) << client_.messages.take();
+    return database;
+  }
+
+  // A reader of a file in the directory.
+  FynView reader(iDB& database, const std::string& file, std::int32_t docid = 0) {
+    FynRecordKeys keys(&client_.handler());
+    EXPECT_TRUE(keys.setCntnr(directory_.path(file)));
+    EXPECT_NE(FynRecordClass::FindRecordClass(&database, keys), nullptr) << client_.messages.take();
+    return database.openReader(keys, docid);
+  }
+  static bool commit(iDB& database) {
+    return database.flushIndexer() && database.readyCommit() && database.commit();
+  }
+
+  TemporaryDirectory directory_;
+  TestClient client_{directory_.path()};
+};

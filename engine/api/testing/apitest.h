@@ -1,0 +1,55 @@
+// For tests of the C API: a client with a directory for its databases, and what the library tells it.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <initializer_list>
+#include <string>
+#include <utility>
+
+#include "engine/api/fyn24b.h"
+#include "platform/testing/temporarydirectory.h"
+
+class ApiDatabaseTest : public testing::Test {
+ protected:
+  ApiDatabaseTest() {
+    text_.clear();
+    client_.version = FYN24B_VERSION;
+    client_.internalCallback = client_.warningCallback = [](char* text) { text_ += text; };
+    environment_ =
+        sInit(FYN_RESOURCES, directory_.path("databases").c_str(), directory_.path().c_str(), &client_);
+    EXPECT_NE(environment_, nullptr) << text_;
+  }
+  ~ApiDatabaseTest() override {
+    if (environment_) sQuit(environment_);
+  }
+
+  // Warnings and faults since the last call.
+  static std::string messages() { return std::exchange(text_, {}); }
+  void write(const std::string& name, const std::string& text) const { directory_.write(name, text); }
+
+  sDatabase* make(const std::string& name, const std::string& definition = "") const {
+    if (!definition.empty()) write(name + ".def", definition);
+    sDBSTATtag status{};
+    name.copy(status.name, sizeof status.name - 1);
+    directory_.path(name).copy(status.path, sizeof status.path - 1);
+    EXPECT_EQ(sCreateDB(environment_, nullptr, &status), 1) << messages();
+    return status.handle;
+  }
+
+  // In one transaction.
+  static void add(sDatabase* database, std::initializer_list<const char*> files) {
+    int result = 0;
+    sTRANStag* transaction = sStartTransDB(database, 1, &result);
+    ASSERT_NE(transaction, nullptr) << result << messages();
+    for (const char* file : files) EXPECT_EQ(sAddFileDB(transaction, file), 1) << messages();
+    EXPECT_EQ(sProcessTransDB(transaction), 1) << messages();
+    EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1) << messages();
+  }
+
+  TemporaryDirectory directory_;
+  sINITtag client_{};
+  sEnvironment* environment_ = nullptr;
+
+ private:
+  static inline std::string text_;
+};

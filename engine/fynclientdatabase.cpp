@@ -1,0 +1,132 @@
+#include "engine/fynclientdatabase.h"
+
+#include "engine/fynenvironment.h"
+#include "platform/fynhost.h"
+#include "query/language/fynquerybuilder.h"
+#include "query/results/fyncollecthits.h"
+
+namespace {
+
+constexpr int domainLeavesLine = 12, hitsLine = 129;
+
+}  // namespace
+
+FynClientDatabase::FynClientDatabase(FynEnvironment& environment, const VykString& name,
+                                     const VykString& path, const VykString& definitionFile)
+    : iDB(environment, name, path, definitionFile), environment_(environment) {}
+
+FynClientDatabase::~FynClientDatabase() {
+  if (inTransaction()) abort();
+  FynClientDatabase::close();
+  environment_.history().forget(this);
+}
+
+bool FynClientDatabase::close() {
+  if (!inTransaction()) {
+    closeDocument();
+    replaceHits({});
+    parser_.reset();
+    words_ = {};
+    domain = {};
+  }
+  return iDB::close();
+}
+
+bool FynClientDatabase::earlierSearch(std::int32_t number, Search& search) {
+  FynHistoryList& history = environment_.history();
+  FynHitList* hits = number >= 1 && number <= history.count() ? history.entry(number) : nullptr;
+  if (!hits || hits->getQuery(search.query)) return false;
+  if (hits->owner == this) search.hits = hits->hits();
+  return true;
+}
+
+bool FynClientDatabase::synonyms(std::string_view, std::string&) {
+  return false;
+}
+
+VykMsg* FynClientDatabase::read(std::string_view text, FynQueryParser::Mode mode, FynQueryExpression& query) {
+  if (!parser_) parser_ = std::make_unique<FynQueryParser>(languageSystem(), settings());
+  FynQueryTokenStream tokens(*parser_, *this, mode);
+  if (VykMsg* cause = tokens.read(text)) return cause;
+  return FynQueryBuilder(languageSystem(), settings()).build(tokens, query);
+}
+
+VykMsg* FynClientDatabase::collect(std::string_view text, FynDynArrayPointer& hits) {
+  FynQueryExpression query;
+  if (VykMsg* cause = read(text, FynQueryParser::searching, query)) return cause;
+  if (lengthsReadAt_ != indexState()) lengths_.forget();
+  lengthsReadAt_ = indexState();
+  FynInterrupt interrupt = environment_.interrupt();
+  FynIndexSource source(index(), languageSystem(), lengths_, interrupt);
+  words_ = FynQueryWords(query);
+  return FynCollectHits(query, FynSearchedFields(settings()), source, schema().postMax(), hits);
+}
+
+std::int32_t FynClientDatabase::search(std::string_view text, bool ranked) {
+  const FynReading reading(*this);
+  if (!reading) return -1;
+  FynHistoryList& history = environment_.history();
+  VykPointer<FynHitList> found(new FynHitList(history.queries(), ranked));
+  FynDynArrayPointer hits;
+  VykMsg* cause = found ? found->setQuery(text) : VykError(VYK_MEMORY);
+  if (!cause) cause = collect(text, hits);
+  if (!cause && !applyDomain(hits)) cause = VykError(VYK_MEMORY);
+  if (cause) {
+    VykReportTrouble(cause);
+    handler().internal(4074, path());
+    return -1;
+  }
+  found->owner = this;
+  found->value = 1;
+  found->setHits(std::move(hits));
+  history.append(found);
+  replaceHits(std::move(found));
+  return hits_->size();
+}
+
+bool FynClientDatabase::applyDomain(FynDynArrayPointer& hits) const {
+  const std::int32_t before = qoDynArrayCount(*hits);
+  if (!domain.filter(hits)) return false;
+  const std::int32_t after = qoDynArrayCount(*hits);
+  if (after != before) {
+    handler().information("%s %ld %s\n", FynSystemString(domainLeavesLine), after, FynSystemString(hitsLine));
+  }
+  return true;
+}
+
+// Hits that nobody saved go; the history still knows the query and how many there were.
+void FynClientDatabase::replaceHits(VykPointer<FynHitList> hits) {
+  if (hits_ && !hits_->saved) hits_->releaseHits();
+  hits_ = std::move(hits);
+}
+
+VykMsg* FynClientDatabase::findQueryWord(std::string_view text, std::int32_t& start, std::int32_t& end) {
+  unsigned flags = decompounds() ? FynLanguageSystem::decompoundWords : 0U;
+  if (schema().isIndexStemming()) flags |= FynLanguageSystem::stemWords;
+  return FynFindQueryWord(words_, languageSystem(), flags, text, start, end);
+}
+
+FynRecordMixin* FynClientDatabase::seekDocument(std::int32_t docid) {
+  closeDocument();
+  const FynReading reading(*this);
+  FynView document = reading ? openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL") : FynView();
+  if (!document.as<FynRecordMixin>()) {
+    handler().internal(2510, docid);
+    return nullptr;
+  }
+  FynView lines = FynViewClass::CreateViewOn(&handler(), FynTextLinesMixin::PROTOCOL,
+                                             "FYN_ASCII_POL/FYN_DISP_POL", document);
+  if (!lines.as<FynTextLinesMixin>()) {
+    handler().internal(2511, docid);
+    return nullptr;
+  }
+  if (!schema().isHideFieldLabels()) lines.as<FynTextLinesMixin>()->keepTags(true);
+  document_ = std::move(document);
+  lines_ = std::move(lines);
+  return document_.as<FynRecordMixin>();
+}
+
+void FynClientDatabase::closeDocument() {
+  lines_ = {};
+  document_ = {};
+}

@@ -1,0 +1,59 @@
+// FynClientDatabase: a database as a client has it in hand: with the hits of the last search, the document
+// that is being read, and the places that the functions of the API remember between calls.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "database/idb.h"
+#include "query/evaluation/fynindexsource.h"
+#include "query/language/fynquerytokenstream.h"
+#include "query/results/fynhitlist.h"
+#include "query/results/fynquerywords.h"
+#include "query/results/fynsearchdomain.h"
+
+class FynEnvironment;
+
+class FynClientDatabase final : public iDB, private FynQueryReferences {
+ public:
+  FynClientDatabase(FynEnvironment& environment, const VykString& name, const VykString& path,
+                    const VykString& definitionFile);
+  ~FynClientDatabase() override;
+
+  FynEnvironment& environment() const { return environment_; }
+  bool close() override;
+
+  // The hits become the current ones, and the search joins the history. Gives their number, or -1 for a
+  // failure.
+  std::int32_t search(std::string_view query, bool ranked);
+  // Null before the first search.
+  FynHitList* hits() const { return hits_.get(); }
+  // The first word in a text that the last search was for: see `FynFindQueryWord`.
+  VykMsg* findQueryWord(std::string_view text, std::int32_t& start, std::int32_t& end);
+
+  // Makes a document the current one, and gives its record; null when it can't be read.
+  FynRecordMixin* seekDocument(std::int32_t docid);
+  void closeDocument();
+  // The lines of the current document; null when there is none.
+  FynTextLinesMixin* lines() const { return lines_.as<FynTextLinesMixin>(); }
+
+  FynSearchDomain domain;
+
+ private:
+  bool earlierSearch(std::int32_t number, Search& search) override;
+  bool synonyms(std::string_view word, std::string& query) override;
+
+  VykMsg* read(std::string_view text, FynQueryParser::Mode mode, FynQueryExpression& query);
+  VykMsg* collect(std::string_view text, FynDynArrayPointer& hits);
+  bool applyDomain(FynDynArrayPointer& hits) const;
+  void replaceHits(VykPointer<FynHitList> hits);
+
+  FynEnvironment& environment_;
+  std::unique_ptr<FynQueryParser> parser_;
+  FynStoredLengths lengths_;
+  std::uint32_t lengthsReadAt_ = 0;  // the state of the index
+  FynQueryWords words_;              // of the last search
+  VykPointer<FynHitList> hits_;
+  FynView document_, lines_;
+};

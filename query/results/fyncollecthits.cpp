@@ -1,0 +1,40 @@
+#include "query/results/fyncollecthits.h"
+
+#include <optional>
+
+#include "query/evaluation/fynhit.h"
+
+namespace {
+
+VykMsg* collect(FynQueryNode& root, FynQuerySource& source, FynDynArrayWriter& hits) {
+  const FynDocumentLengths* lengths = nullptr;
+  std::optional<FynScorer> scorer;
+  for (std::int32_t most = FynDocumentWalk::highest;; most = root.document() - 1) {
+    if (VykMsg* cause = root.seek(most)) return cause;
+    const std::int32_t document = root.document();
+    if (document == 0) return nullptr;
+    if (!scorer) {
+      if (VykMsg* cause = source.lengths(lengths)) return cause;
+      scorer.emplace(root.best());
+    }
+    // What is left of the postings of a removed document finds nothing.
+    if (!lengths->has(document)) continue;
+    std::int64_t sum = 0;
+    if (VykMsg* cause = root.score(sum)) return cause;
+    const FynHit hit = {static_cast<std::uint32_t>(document), 0, scorer->score(sum, lengths->of(document))};
+    if (!hits.append(&hit)) return VykError(VYK_MEMORY);
+  }
+}
+
+}  // namespace
+
+VykMsg* FynCollectHits(const FynQueryExpression& query, const FynFieldSet& fields, FynQuerySource& source,
+                       std::int32_t mostInMemory, FynDynArrayPointer& hits) {
+  FynDynArrayWriter writer(sizeof(FynHit), mostInMemory / 4, mostInMemory);
+  FynQueryNode::Owner root;
+  VykMsg* cause = FynMakeQueryNode(query, fields, source, root);
+  if (!cause && root) cause = collect(*root, source, writer);
+  if (cause && cause->errorCode() != VYK_INTERRUPT) return cause;
+  hits = writer.detach();
+  return hits ? nullptr : VykError(VYK_MEMORY);
+}
