@@ -47,6 +47,8 @@ class FYN_EXPORT VykTextFile : public VykReference {
   // Hands everything written so far to the file. The last reference does so too, but can't tell of a failure.
   VykMsg* flush() { return buffer_.flush(); }
 
+  // As remembered.
+  VykFileOffset knownLength() const { return length_; }
   // With everything written so far.
   VykMsg* getLength(VykFileOffset& length);
   VykMsg* setLength(const VykFileOffset& length);

@@ -5,25 +5,13 @@
 #include <limits>
 
 #include "documents/components/fyndatabaseinfo.h"
-#include "documents/framework/fynrecordkeys.h"
+#include "documents/framework/fynrecordclass.h"
 #include "platform/fynhost.h"
 #include "platform/fynresourcedictionary.h"
 #include "platform/fyntextfilecache.h"
 #include "platform/qopath.h"
 
 namespace {
-
-FynTextFileCache* sharedFiles() {
-  return static_cast<FynTextFileCache*>(qoResourceLookup(fynStandardFormatSlot));
-}
-
-FynTextFileCache& shareFiles() {
-  if (!sharedFiles()) {
-    const std::int32_t idleLimit = std::max(FynSystemNumber(6, 20), 0);
-    qoResourceRegister(fynStandardFormatSlot, new FynTextFileCache(static_cast<std::size_t>(idleLimit)));
-  }
-  return *sharedFiles();
-}
 
 // The sizes for VykFileBuffer: two numbers.
 void readBufferSizes(std::size_t& size, std::size_t& lookBehind) {
@@ -34,6 +22,37 @@ void readBufferSizes(std::size_t& size, std::size_t& lookBehind) {
   if (size == 0) size = 65536;
 }
 
+struct SharedFiles {
+  FynTextFileCache cache{static_cast<std::size_t>(std::max(FynSystemNumber(6, 20), 0))};
+  // What was opened last, and in which search for the class of a document.
+  VykString path;
+  std::uint32_t search = 0;
+};
+
+SharedFiles* sharedFiles() {
+  return static_cast<SharedFiles*>(qoResourceLookup(fynStandardFormatSlot));
+}
+
+// The file is looked at anew each time, but only once while classes are asked one after another.
+VykMsg* openShared(const VykString& path, VykPointer<VykTextFile>& file) {
+  if (!sharedFiles()) qoResourceRegister(fynStandardFormatSlot, new SharedFiles);
+  SharedFiles& shared = *sharedFiles();
+  const std::uint32_t search = FynRecordClass::currentSearch();
+  if (search != 0 && search == shared.search && path == shared.path) {
+    file = VykPointer(shared.cache.find(path));
+    if (file) return nullptr;
+  }
+  shared.path = path;
+  shared.search = search;
+  if (VykMsg* cause = shared.cache.open(path, file, 1, 0)) return cause;
+  // Most files are small: they get no more memory than they need.
+  constexpr std::uint64_t page = 4096;
+  std::size_t bufferSize, lookBehind;
+  readBufferSizes(bufferSize, lookBehind);
+  const std::uint64_t needed = (file->knownLength().magnitude() / page + 1) * page;
+  return file->bufferSize(std::min<std::uint64_t>(bufferSize, needed), lookBehind);
+}
+
 }  // namespace
 
 VykString FynContainer::resolve(const FynDatabaseInfo& database, std::string_view name) {
@@ -42,26 +61,19 @@ VykString FynContainer::resolve(const FynDatabaseInfo& database, std::string_vie
 
 VykMsg* FynContainer::open(const FynDatabaseInfo& database, std::string_view name) {
   close();
-  std::size_t bufferSize, lookBehind;
-  readBufferSizes(bufferSize, lookBehind);
   const VykString path = resolve(database, name);
-  if (VykMsg* cause = shareFiles().open(path, file_, bufferSize, lookBehind)) return cause;
-
-  VykFileOffset length;
-  VykMsg* cause = file_->getLength(length);
-  if (!cause && length.magnitude() > std::numeric_limits<std::uint32_t>::max()) {
-    cause = VykError(VYK_CANNOT_SEEK, length, path);
-  }
-  if (cause) {
+  if (VykMsg* cause = openShared(path, file_)) return cause;
+  const VykFileOffset length = file_->knownLength();
+  if (length.magnitude() > std::numeric_limits<std::uint32_t>::max()) {
     close();
-    return VykError(cause, VYK_CANNOT_OPEN_INPUT, path);
+    return VykError(VykError(VYK_CANNOT_SEEK, length, path), VYK_CANNOT_OPEN_INPUT, path);
   }
   length_ = static_cast<std::uint32_t>(length.magnitude());
   return nullptr;
 }
 
 void FynContainer::close(bool now) {
-  if (file_) shareFiles().release(file_, now);
+  if (file_) sharedFiles()->cache.release(file_, now);
   length_ = 0;
 }
 
@@ -74,7 +86,7 @@ VykMsg* FynContainer::read(std::uint64_t at, void* buffer, std::size_t count, st
 }
 
 void FynContainer::closeIdle() {
-  if (FynTextFileCache* files = sharedFiles()) files->closeIdle();
+  if (SharedFiles* shared = sharedFiles()) shared->cache.closeIdle();
 }
 
 void FynContainer::endSharing() {

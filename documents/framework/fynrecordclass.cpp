@@ -4,7 +4,20 @@
 
 #include "platform/fynerrorhandler.h"
 
+namespace {
+
+std::uint32_t searches = 0;
+bool isSearching = false;
+
+}  // namespace
+
+std::uint32_t FynRecordClass::currentSearch() {
+  return isSearching ? searches : 0;
+}
+
 FynRecordClass* FynRecordClass::FindRecordClass(FynDatabaseInfo* database, FynRecordKeys& keys) {
+  searches = std::max(searches + 1, 1U);
+  isSearching = true;
   FynRecordClass* chosen = nullptr;
   FynRecordKeys completed = keys;
   int best = 0;
@@ -16,6 +29,7 @@ FynRecordClass* FynRecordClass::FindRecordClass(FynDatabaseInfo* database, FynRe
     chosen = each;
     completed = trial;
   }
+  isSearching = false;
   keys = completed;
   return chosen;
 }
