@@ -98,6 +98,7 @@ bool iDB::fail(VykMsg* cause, std::int32_t number) {
 }
 
 bool iDB::open(FynMode mode, const char* password) {
+  if (open_) return mode <= open_->mode && mayOpen(password);
   ++indexState_;
   open_ = std::make_unique<Open>(*this, mode);
   if (VykMsg* cause = open_->files.open(mainFile(), mode, open_->main)) return fail(cause, 110);
@@ -158,6 +159,25 @@ VykMsg* iDB::ownSettings(FynSchemaElt& settings) {
 VykMsg* iDB::modify(const FynSchemaElt& changes) {
   settings().snapshot();
   return settings().root().overlay(changes);
+}
+
+VykMsg* iDB::markField(std::size_t number, std::int32_t attribute, bool on) {
+  const FynSchema_Db::Right right =
+      attribute == SCHEMA_KEY_Search ? FynSchema_Db::searchRight : FynSchema_Db::displayRight;
+  if (!settings().isAllowed(number, right)) {
+    return on ? VykError(FYN_NOPRIV_ATTRIB, FynSchemaKeyName(attribute)) : nullptr;
+  }
+  if (attribute == SCHEMA_KEY_Search && settings().isMarked(number, SCHEMA_KEY_NoIndex)) return nullptr;
+  settings().snapshot();
+  FynSchemaElt field = settings().fields().at(number);
+  return field.setProperty(FynSchemaKey(attribute), on ? 1 : 0);
+}
+
+bool iDB::mayShowAll() const {
+  for (std::size_t field = 1; field <= settings().fields().count(); ++field) {
+    if (!settings().isAllowed(field, FynSchema_Db::displayRight)) return false;
+  }
+  return true;
 }
 
 VykMsg* iDB::loadSchema(const FynSchemaElt& settings, FynSchema_Db::LoadMode mode) {

@@ -59,6 +59,7 @@ class iDB : public FynDatabaseInfo {
   const FynClient& client() const { return client_; }
   FynErrorHandler& handler() const { return client_.handler(); }
 
+  // One that is open stays as it is, but for the rights of this password; a higher mode is refused.
   bool open(FynMode mode, const char* password);
   // Makes the files, which must not exist, and leaves the transaction that does it open: commit it or abort
   // it. The settings go before those of the definition file where that doesn't insist.
@@ -83,6 +84,10 @@ class iDB : public FynDatabaseInfo {
   FynSchema_Db& settings() const { return *open_->schema; }
   // Lays changes over the settings; the next commit stores them.
   VykMsg* modify(const FynSchemaElt& changes);
+  // Gives a field an attribute or takes it away. A field that isn't indexed can't be searched; and what
+  // access rights withdraw stays withdrawn.
+  VykMsg* markField(std::size_t number, std::int32_t attribute, bool on);
+  bool mayShowAll() const;
   FynLanguageSystem& languageSystem() override { return *open_->languageSystem; }
   FynInvFile& index() const { return *open_->index; }
   FynLocations& locations() const { return open_->locations; }

@@ -26,8 +26,10 @@ bool FynClientDatabase::close() {
     closeDocument();
     replaceHits({});
     parser_.reset();
-    words_ = {};
+    queryWords_ = {};
     domain = {};
+    words = {};
+    fieldCursor = 0;
   }
   return iDB::close();
 }
@@ -58,7 +60,7 @@ VykMsg* FynClientDatabase::collect(std::string_view text, FynDynArrayPointer& hi
   lengthsReadAt_ = indexState();
   FynInterrupt interrupt = environment_.interrupt();
   FynIndexSource source(index(), languageSystem(), lengths_, interrupt);
-  words_ = FynQueryWords(query);
+  queryWords_ = FynQueryWords(query);
   return FynCollectHits(query, FynSearchedFields(settings()), source, schema().postMax(), hits);
 }
 
@@ -100,10 +102,13 @@ void FynClientDatabase::replaceHits(VykPointer<FynHitList> hits) {
   hits_ = std::move(hits);
 }
 
+unsigned FynClientDatabase::scanFlags() {
+  return (decompounds() ? FynLanguageSystem::decompoundWords : 0U) |
+         (schema().isIndexStemming() ? FynLanguageSystem::stemWords : 0U);
+}
+
 VykMsg* FynClientDatabase::findQueryWord(std::string_view text, std::int32_t& start, std::int32_t& end) {
-  unsigned flags = decompounds() ? FynLanguageSystem::decompoundWords : 0U;
-  if (schema().isIndexStemming()) flags |= FynLanguageSystem::stemWords;
-  return FynFindQueryWord(words_, languageSystem(), flags, text, start, end);
+  return FynFindQueryWord(queryWords_, languageSystem(), scanFlags(), text, start, end);
 }
 
 FynRecordMixin* FynClientDatabase::seekDocument(std::int32_t docid) {

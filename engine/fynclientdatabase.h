@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "database/idb.h"
+#include "engine/fyndictionarycursor.h"
 #include "query/evaluation/fynindexsource.h"
 #include "query/language/fynquerytokenstream.h"
 #include "query/results/fynhitlist.h"
@@ -27,6 +28,8 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   // The hits become the current ones, and the search joins the history. Gives their number, or -1 for a
   // failure.
   std::int32_t search(std::string_view query, bool ranked);
+  // As texts and queries are scanned for this index.
+  unsigned scanFlags();
   // Null before the first search.
   FynHitList* hits() const { return hits_.get(); }
   // The first word in a text that the last search was for: see `FynFindQueryWord`.
@@ -39,6 +42,8 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   FynTextLinesMixin* lines() const { return lines_.as<FynTextLinesMixin>(); }
 
   FynSearchDomain domain;
+  FynDictionaryCursor words;
+  std::int32_t fieldCursor = 0;  // the field that is handed out next, counted from 0
 
  private:
   bool earlierSearch(std::int32_t number, Search& search) override;
@@ -53,7 +58,7 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   std::unique_ptr<FynQueryParser> parser_;
   FynStoredLengths lengths_;
   std::uint32_t lengthsReadAt_ = 0;  // the state of the index
-  FynQueryWords words_;              // of the last search
+  FynQueryWords queryWords_;         // of the last search
   VykPointer<FynHitList> hits_;
   FynView document_, lines_;
 };

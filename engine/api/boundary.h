@@ -2,12 +2,24 @@
 // leaves.
 #pragma once
 
+#include <algorithm>
+#include <cstddef>
 #include <exception>
 #include <string_view>
 
 #include "engine/api/fyn24b.h"
 #include "engine/fynenvironment.h"
 #include "resources/fyn.h"
+
+// Cuts a text where the application's array has no room for it; zeros fill the rest, at least one.
+inline void FynPut(char* target, std::size_t size, std::string_view text) {
+  text = text.substr(0, size - 1);
+  std::fill(std::copy(text.begin(), text.end(), target), target + size, '\0');
+}
+template <std::size_t size>
+void FynPut(char (&target)[size], std::string_view text) {
+  FynPut(target, size, text);
+}
 
 // Runs a function. Only missing memory throws here; then the result is `failure`.
 template <typename Result, typename Function>

@@ -1,4 +1,9 @@
 // Clients and their databases, through the public header alone.
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <functional>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
@@ -32,6 +37,194 @@ TEST_F(ApiDatabaseTest, LeadsFromATextToItsLineWithTheHitMarked) {
     lines.push_back(text);
   }
   EXPECT_EQ(lines, (std::vector<std::string>{"Call me Ishmael.\n", "The [white] whale swims.\n"}));
+}
+
+TEST_F(ApiDatabaseTest, ServesManyClientsOneAfterAnother) {
+  for (int i = 0; i < 100; ++i) {
+    sINITtag other{};
+    other.version = FYN24B_VERSION | 0x1234;
+    sEnvironment* second = sInit("elsewhere", nullptr, "elsewhere", &other);
+    ASSERT_NE(second, nullptr) << messages();
+    EXPECT_EQ(sQuit(second), 1);
+  }
+  sINITtag old{};
+  old.version = 0x17000000;
+  old.internalCallback = client_.internalCallback;
+  EXPECT_EQ(sInit(FYN_RESOURCES, nullptr, "/tmp", &old), nullptr);
+  EXPECT_EQ(messages(), "Versions don't match, FYN library out of date.\n");
+  EXPECT_EQ(sInit(FYN_RESOURCES, nullptr, "/tmp", nullptr), nullptr);
+  EXPECT_EQ(messages(), "");
+
+  char version[49];
+  EXPECT_EQ(sGetVersion(environment_, version), 1);
+  EXPECT_EQ(std::strlen(version), 48U) << version;
+}
+
+TEST_F(ApiDatabaseTest, KnowsDatabasesByName) {
+  make("sea");
+  EXPECT_EQ(sAddDBL(environment_, "my letters", directory_.path("my letters").c_str(), nullptr), 1);
+  EXPECT_EQ(sAddDBL(environment_, "SEA", "sea", nullptr), 0);
+  EXPECT_NE(messages(), "");
+  EXPECT_EQ(sAddDBL(environment_, std::string(100, 'n').c_str(), "n", nullptr), 0);
+  EXPECT_EQ(sNumDBL(environment_), 2);
+  EXPECT_EQ(sWriteDBL(environment_), 1) << messages();
+  ASSERT_EQ(sQuit(environment_), 1);
+
+  environment_ =
+      sInit(FYN_RESOURCES, directory_.path("databases").c_str(), directory_.path().c_str(), &client_);
+  EXPECT_EQ(client_.numDatabases, 2);
+  char name[100], path[240];
+  int isOpen = 7;
+  EXPECT_EQ(sSeekDBL(environment_, QOSEEK_END, 0), 1);
+  EXPECT_EQ(sGetNameDBL(environment_, name, path, &isOpen), 1);
+  EXPECT_STREQ(name, "my letters");
+  EXPECT_EQ(path, directory_.path("my letters"));
+  EXPECT_EQ(isOpen, 0);
+  EXPECT_EQ(sGetNameDBL(environment_, name, path, &isOpen), 0);
+
+  sDBSTATtag status{};
+  EXPECT_EQ(sOpenDB(environment_, "Sea", nullptr, 0, &status), 1) << messages();
+  EXPECT_STREQ(status.language, "english");
+  EXPECT_EQ(status.isOpen, 1);
+  EXPECT_EQ(sOpenDB(environment_, "Sea", nullptr, 1, &status), 0) << "it is open for reading";
+  EXPECT_EQ(sDelDBL(environment_, "Sea"), 0) << "here the case counts";
+  EXPECT_EQ(sDelIndexDB(environment_, "Sea"), 1) << messages();
+  EXPECT_FALSE(std::filesystem::exists(directory_.path("sea.db")));
+  EXPECT_EQ(sDelDBL(environment_, "sea"), 1);
+  EXPECT_EQ(sNumDBL(environment_), 1);
+}
+
+TEST_F(ApiDatabaseTest, ChangesDocumentsAndTellsWhereTheyAre) {
+  write("one.txt", "A whale\n");
+  write("two.txt", "A shark\n");
+  write("three.txt", "A squid\n");
+  sDatabase* database = make("sea");
+  add(database, {"one.txt", "two.txt"});
+
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(database, 1, &result);
+  ASSERT_NE(transaction, nullptr);
+  EXPECT_EQ(sStartTransDB(database, 0, &result), nullptr);
+  EXPECT_EQ(result, 2);
+  EXPECT_EQ(sCloseDB(database), 0) << "while it is in a transaction";
+  EXPECT_EQ(sAddFileDB(transaction, "missing.txt"), 0);
+  EXPECT_EQ(transaction->code, 1003);
+  EXPECT_EQ(sDelFileDB(transaction, "TWO.TXT"), 1) << messages();
+  EXPECT_EQ(sUpdRecordFromDB(transaction, 1, "three.txt", 1), 1) << messages();
+  EXPECT_EQ(sDelRecordDB(transaction, 1), 0) << "it was handled already";
+  EXPECT_EQ(sAddIntoFileDB(transaction, "three.txt", "two.txt"), 1) << messages();
+  EXPECT_EQ(sProcessTransDB(transaction), 1) << messages();
+  sTRANSSTATtag counts{};
+  EXPECT_EQ(sCommitTransDB(transaction, &counts), 1) << messages();
+  EXPECT_EQ(counts.recordsAdded, 2);
+  EXPECT_EQ(counts.recordsDeleted, 2);
+
+  EXPECT_EQ(sSearchDB(database, "whale", 0), 0) << "the text that was replaced";
+  EXPECT_EQ(sSearchDB(database, "squid", 0), 1);
+  EXPECT_EQ(sSearchDB(database, "shark", 0), 1);
+  unsigned docid = 0;
+  sGetHitDocidDB(database, &docid);
+  EXPECT_EQ(docid, 3U) << "ids are not given again";
+  sSTORAGEKEYtag keys{};
+  EXPECT_EQ(sGetDocKeysDB(database, 3, &keys), 1);
+  EXPECT_STREQ(keys.cntnr, "three.txt");
+  EXPECT_EQ(sGetDocKeysDB(database, 2, &keys), 0);
+  EXPECT_EQ(sNumCntnrDB(database), 2);
+
+  std::FILE* copy = std::fopen(directory_.path("copy").c_str(), "wb");
+  EXPECT_EQ(sWriteDoc(database, 1, copy), 1) << messages();
+  std::fclose(copy);
+  EXPECT_EQ(directory_.read("copy"), "A squid\n");
+}
+
+TEST_F(ApiDatabaseTest, RanksHitsAndRemembersSearches) {
+  write("one.txt", "whale whale whale whale\n");
+  write("two.txt", "whale and many other words that make it long, such as bread and butter\n");
+  write("three.txt", "whale whale\n");
+  sDatabase *sea = make("sea"), *land = make("land");
+  add(sea, {"one.txt", "two.txt"});
+  add(land, {"three.txt", "one.txt"});
+
+  sDBSTATtag all{};
+  ASSERT_EQ(sOpenDB(environment_, nullptr, nullptr, 0, &all), 1);
+  EXPECT_EQ(sSearchDB(all.handle, "whale", 1), 4);
+  std::vector<int> scores(4);
+  EXPECT_EQ(sBarDB(all.handle, scores.data(), 9), 4);
+  EXPECT_TRUE(std::ranges::is_sorted(scores, std::greater())) << scores[0] << " " << scores[3];
+  EXPECT_EQ(sSeekToHitNumDB(all.handle, QOSEEK_END, 0), 1);
+  unsigned docid = 0;
+  EXPECT_EQ(sGetHitDocidDB(all.handle, &docid), sea);
+  EXPECT_EQ(docid, 2U) << "the long one";
+  EXPECT_EQ(sTellHitDB(all.handle), -1);
+
+  EXPECT_EQ(sSaveAsHitsDB(sea), 1);
+  EXPECT_EQ(sSearchDB(sea, "bread", 1), 1);
+  EXPECT_EQ(sSearchDB(sea, "Q_1 not bread", 1), 1) << messages();
+  EXPECT_EQ(sNumHistory(environment_), 4);
+  sHISTORYtag entry{};
+  EXPECT_EQ(sGetHistory(environment_, &entry), 1);
+  EXPECT_STREQ(entry.query, "whale");
+  EXPECT_EQ(entry.hitCount, 2);
+  EXPECT_EQ(entry.saved, 1);
+  EXPECT_EQ(entry.database, sea);
+  EXPECT_EQ(sSaveHistory(environment_, directory_.path("history").c_str()), 1);
+  EXPECT_EQ(sClearHistory(environment_), 1);
+  EXPECT_EQ(sRestoreHistory(environment_, directory_.path("history").c_str()), 1) << messages();
+  EXPECT_EQ(sNumHistory(environment_), 4);
+
+  EXPECT_EQ(sSetDomainNullDB(sea), 1);
+  EXPECT_EQ(sSearchDB(sea, "whale", 0), 0);
+  EXPECT_EQ(sSetDomainAllDB(sea), 1);
+  EXPECT_EQ(sSearchDB(sea, "whale", 0), 2);
+}
+
+TEST_F(ApiDatabaseTest, ShowsFieldsAndWords) {
+  write("one.txt", "Zebra 12 apple\n");
+  write("two.txt", "apple banana\n");
+  sDatabase* sea = make("sea", "text (DS)\nauthor (DT)\ndate (N)\n");
+  sDatabase* land = make("land");
+  add(sea, {"one.txt"});
+  add(land, {"two.txt"});
+
+  EXPECT_EQ(sNumFldDB(sea), 3);
+  sFLDtag field{};
+  EXPECT_EQ(sFindFldDB(sea, "Author", &field), 1);
+  EXPECT_EQ(field.number, 2);
+  EXPECT_EQ(field.title, 1);
+  EXPECT_EQ(field.search, 0);
+  EXPECT_EQ(sSetOptDB(sea, "search: author, date"), 1) << messages();
+  EXPECT_EQ(sSetOptDB(sea, "nodisplay:ALL"), 1) << messages();
+  EXPECT_EQ(sSetOptDB(sea, "display"), 0);
+  EXPECT_EQ(sSeekFldDB(sea, QOSEEK_SET, 1), 1);
+  EXPECT_EQ(sGetFldDB(sea, &field), 1);
+  EXPECT_EQ(field.search, 1);
+  EXPECT_EQ(field.display, 0);
+  EXPECT_EQ(sGetFldDB(sea, &field), 1);
+  EXPECT_EQ(field.search, 0) << "it is not indexed";
+
+  sDBSTATtag all{};
+  ASSERT_EQ(sOpenDB(environment_, nullptr, nullptr, 0, &all), 1);
+  EXPECT_EQ(sNumDictDB(all.handle), 5);
+  const auto next = [&](sDatabase* from) {
+    sDICTtag word{};
+    return sGetDictDB(from, &word) ? std::string(word.word) : "";
+  };
+  std::vector<std::string> words;
+  for (std::string word; !(word = next(all.handle)).empty();) words.push_back(word);
+  EXPECT_EQ(words, (std::vector<std::string>{"0000000012", "APPLE", "APPLE", "BANANA", "ZEBRA"}));
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(sSeekDictDB(all.handle, QOSEEK_SET, i), 1);
+    EXPECT_EQ(sTellDictDB(all.handle), i);
+    EXPECT_EQ(next(all.handle), words[static_cast<std::size_t>(i)]);
+  }
+  sDICTtag found{};
+  EXPECT_EQ(sFindDictDB(sea, "12", &found), sea) << messages();
+  EXPECT_EQ(sSearchDB(sea, "zebra", 0), 1) << "searches don't move the cursor";
+  EXPECT_EQ(next(sea), "APPLE");
+  EXPECT_EQ(sSeekDictDB(sea, QOSEEK_END, 1), 1);
+  EXPECT_EQ(next(sea), "ZEBRA");
+  EXPECT_EQ(sFindDictDB(sea, "bread", &found), nullptr);
+  EXPECT_EQ(next(sea), "ZEBRA");
 }
 
 }  // namespace

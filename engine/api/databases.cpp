@@ -11,16 +11,6 @@ namespace {
 
 constexpr int nameTakenLine = 73;
 
-// Cuts the text where it has no room; zeros fill the rest.
-void put(char* target, std::size_t size, std::string_view text) {
-  text = text.substr(0, size - 1);
-  std::fill(std::copy(text.begin(), text.end(), target), target + size, '\0');
-}
-template <std::size_t size>
-void put(char (&target)[size], std::string_view text) {
-  put(target, size, text);
-}
-
 std::int32_t countOf(const FynEnvironment& environment) {
   return static_cast<std::int32_t>(environment.databases().size());
 }
@@ -37,8 +27,8 @@ bool fillStatus(FynClientDatabase& database, sDBSTATtag& status) {
   status = {};
   status.handle = &database;
   status.errorHandler = &database.handler();
-  put(status.name, database.name());
-  put(status.path, database.path());
+  FynPut(status.name, database.name());
+  FynPut(status.path, database.path());
   status.numDocuments = static_cast<int>(database.numDocuments());
   status.fieldLimit = 255;
   status.isOpen = database.isOpen();
@@ -56,9 +46,9 @@ bool fillStatus(FynClientDatabase& database, sDBSTATtag& status) {
   status.hideFieldLabels = isSet(SCHEMA_KEY_HideFieldLabels);
   const FynSchemaElt language = settings.lookup(FynSchemaKey(SCHEMA_KEY_LanguageSystem));
   const auto text = [&](std::int32_t key) { return language.lookup(FynSchemaKey(key)).string(); };
-  put(status.language, text(SCHEMA_KEY_Language));
-  put(status.territory, text(SCHEMA_KEY_Territory));
-  put(status.charset, text(SCHEMA_KEY_Charset));
+  FynPut(status.language, text(SCHEMA_KEY_Language));
+  FynPut(status.territory, text(SCHEMA_KEY_Territory));
+  FynPut(status.charset, text(SCHEMA_KEY_Charset));
   return true;
 }
 
@@ -93,8 +83,8 @@ int sGetNameDBL(sEnvironment* handle, char name[100], char path[240], int* isOpe
   return FynWithEnvironment(handle, 0, [&](FynEnvironment& environment) {
     const FynClientDatabase* database = next(environment);
     if (!database) return 0;
-    if (name) put(name, 100, database->name());
-    if (path) put(path, 240, database->path());
+    if (name) FynPut(name, 100, database->name());
+    if (path) FynPut(path, 240, database->path());
     if (isOpen) *isOpen = database->isOpen();
     return 1;
   });

@@ -21,6 +21,9 @@ extern "C" {
  * Functions return 1 for success and 0 for a failure where nothing else is said. What went wrong, and with
  * which file, goes to the callbacks. Handles that are null, closed or of another kind are failures too.
  */
+/* From where positions are counted. */
+enum { QOSEEK_SET = 0, QOSEEK_CUR = 1, QOSEEK_END = 2 };
+
 typedef struct sEnvironment sEnvironment; /* a client */
 typedef struct sDatabase sDatabase;       /* a database, or all open ones of a client: see sOpenDB */
 typedef struct sText sText;
@@ -207,9 +210,32 @@ int sRecoverCommitDB(sDatabase* database);
  * as you do: a relative name begins in the directory of the database. A file may hold several documents.
  */
 
-/* Adds the documents of a file, under ids from the given one on, or for 0 under new ones. */
+/*
+ * Add the documents of a file. The first ones take new ids; those with "At" take ids from the given one on.
+ * sAddIntoFileDB appends the source to a container, and adds what stands in that part; after a failure it
+ * cuts the container back.
+ */
 int sAddFileDB(sTRANStag* transaction, const char* file);
 int sAddFileAtDB(sTRANStag* transaction, const char* file, int docid);
+int sAddIntoFileDB(sTRANStag* transaction, const char* container, const char* source);
+int sAddIntoFileAtDB(sTRANStag* transaction, const char* container, const char* source, int docid);
+/* Add one document by its storage keys, and give its id. */
+int sAddRecordDB(sTRANStag* transaction, struct sSTORAGEKEYtag* record);
+int sAddRecordAtDB(sTRANStag* transaction, struct sSTORAGEKEYtag* record, int docid);
+
+/*
+ * Replace the text of a document by another record, or by a file, which is first appended to the document's
+ * container if you say so. A text that was edited in its place is replaced by itself.
+ */
+int sUpdRecordDB(sTRANStag* transaction, int docid, struct sSTORAGEKEYtag* record);
+int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int appends);
+
+/*
+ * Take a document, or all of a file, out of the database; the file stays. Words of a document that can't be
+ * read any more stay in the index, without finding it, until the index is copied.
+ */
+int sDelRecordDB(sTRANStag* transaction, int docid);
+int sDelFileDB(sTRANStag* transaction, const char* container); /* its name as it was when it was added */
 
 /* Reading documents. Each database has one that is current. */
 
@@ -231,16 +257,133 @@ int sSeekToDocDB(sDatabase* database, int docid, sDOCtag* document);
  */
 int sGetDocLineDB(sDatabase* database, int unused, char* line, int size);
 
-/* Searching. */
+/* Where that is: the field, the line and the byte that come next; -1 without a current document. */
+int sTellCurDocid(sDatabase* database); /* 0 without one */
+int sTellDocFieldDB(sDatabase* database, int unused);
+int sTellDocLineDB(sDatabase* database, int unused);
+int sTellDocByteDB(sDatabase* database, int unused);
+int sNumDocLineDB(sDatabase* database, int unused);
+/* To a line from the beginning, from the current one or from the end; to the first line of a field. */
+int sSeekToDocLineDB(sDatabase* database, int unused, int whence, int offset);
+int sSeekToDocFieldDB(sDatabase* database, int unused, int field);
+/* To the next line with this text in any case: its field, or -1. */
+int sFindDocLineDB(sDatabase* database, int unused, const char* text);
+int sCloseDocDB(sDatabase* database);
+/* Writes the stored bytes of any document to a stream. */
+int sWriteDoc(sDatabase* database, int docid, FILE* stream);
+
+/* Where documents are found again. Containers are numbered; the count says how many documents use one. */
+typedef struct sCNTNRtag {
+  int number;
+  char name[240]; /* as long as that, without a zero byte */
+  int count;
+} sCNTNRtag;
+
+int sGetDocKeysDB(sDatabase* database, int docid, struct sSTORAGEKEYtag* keys);
+/* Changes the record key alone, for a document that has moved inside its container. */
+int sUpdDocKeysDB(sTRANStag* transaction, int docid, struct sSTORAGEKEYtag keys);
+int sFindCntnrDB(sDatabase* database, int number, sCNTNRtag* container);
+int sNumCntnrDB(sDatabase* database); /* takes all open databases too */
+/* For a file that has moved. */
+int sUpdCntnrDB(sTRANStag* transaction, int number, const char* name);
+
+/* Searching. All of these but sSwapHitsDB take all open databases too. */
 
 /*
  * Finds the documents that a query describes and makes them the current hits: their number, or -1 for a
- * failure. They come ranked by relevance, or else the newest first. Takes all open databases too. QUERIES.md
- * describes the language.
+ * failure. They come ranked by relevance, or else the newest first. QUERIES.md describes the language.
  */
 int sSearchDB(sDatabase* database, const char* query, int ranked);
-/* The database of the next hit, with its id; null when there is none left. Takes all open databases too. */
+int sGetNumHitsDB(sDatabase* database);
+/* The database of the next hit, with its id; null when there is none left. */
 sDatabase* sGetHitDocidDB(sDatabase* database, unsigned* docid);
+int sTellHitDB(sDatabase* database); /* the number of the next hit, from 0 on; -1 at the end */
+int sSeekToHitNumDB(sDatabase* database, int whence, int offset);
+/* The scores of the first hits, from 1 to 65535: their number. */
+int sBarDB(sDatabase* database, int* scores, int count);
+int sSwapHitsDB(sDatabase* database, int one, int other); /* counted from 1 */
+
+/*
+ * The documents that searches of a database are limited to: at first all. A copy of the limits can be kept
+ * and brought back.
+ */
+int sSetDomainAllDB(sDatabase* database);
+int sSetDomainNullDB(sDatabase* database); /* none */
+int sSaveDomainDB(sDatabase* database);
+int sRestoreDomainDB(sDatabase* database);
+
+/*
+ * The searches of a client, the first one first. A query refers to them by number. Only the last search of
+ * each database keeps its hits, and those that you save.
+ */
+typedef struct sHISTORYtag {
+  unsigned value;   /* yours; 1 for a search */
+  int number;       /* from 1 on */
+  char query[2048]; /* a longer one is cut, and has no zero byte */
+  int saved;
+  int hitCount;
+  sDatabase* database;
+} sHISTORYtag;
+
+typedef struct __attribute__((packed)) sHITtag {
+  unsigned docid, flag;
+  unsigned short score;
+} sHITtag;
+
+int sNumHistory(sEnvironment* environment);
+int sTellHistory(sEnvironment* environment); /* the cursor, from 0 on */
+int sSeekHistory(sEnvironment* environment, int whence, int offset);
+int sGetHistory(sEnvironment* environment, sHISTORYtag* entry);       /* at the cursor, which moves on */
+int sAddHistory(sEnvironment* environment, const sHISTORYtag* entry); /* the new number of entries, or 0 */
+int sUpdHistory(sEnvironment* environment, const sHISTORYtag* entry); /* changes the one with its number */
+int sFreeHitsHistory(sEnvironment* environment, int number);
+int sClearHistory(sEnvironment* environment);
+/* A file has the queries, not the hits. What is restored comes behind what is there. */
+int sSaveHistory(sEnvironment* environment, const char* file);
+int sRestoreHistory(sEnvironment* environment, const char* file);
+/* Keeps the current hits with their entry. */
+int sSaveAsHitsDB(sDatabase* database);
+/* Copies the current hits, as they lie: their number. */
+int sDwnLdHitsDB(sDatabase* database, sHITtag* hits, int capacity);
+
+/*
+ * Fields. They have numbers from 1 on, which never change. These functions take all open databases too: then
+ * the one with the most fields answers, and changes go to all.
+ */
+typedef struct __attribute__((packed)) sFLDtag {
+  int number;
+  char name[30];
+  int display, search, title, indexed, hypertext, key;
+  char reserved;
+} sFLDtag;
+
+int sNumFldDB(sDatabase* database);
+int sSeekFldDB(sDatabase* database, int whence, int offset);
+int sGetFldDB(sDatabase* database, sFLDtag* field); /* at the cursor, which moves on */
+int sFindFldDB(sDatabase* database, const char* name, sFLDtag* field);
+/* Changes display, search and title; the next commit stores it. */
+int sModFldDB(sDatabase* database, const sFLDtag* field);
+/*
+ * The same as a text: "DISPLAY:ALL", "NOSEARCH:author, date", "TITLE:subject"; and "AUTOSTEM:1" for the
+ * queries of a database.
+ */
+int sSetOptDB(sDatabase* database, const char* option);
+
+/* The words of an index, in their order, with the number of their occurrences. Take all open databases too.
+ */
+typedef struct sDICTtag {
+  char word[80];
+  int count;
+} sDICTtag;
+
+int sNumDictDB(sDatabase* database);
+int sTellDictDB(sDatabase* database);
+/* From the first word, from the cursor, back from the end; behind the last word is a failure. */
+int sSeekDictDB(sDatabase* database, int whence, int offset);
+/* The database of the word at the cursor, which moves on; null at the end. */
+sDatabase* sGetDictDB(sDatabase* database, sDICTtag* word);
+/* Looks a word up and sets only the count; the cursor goes behind it, or to where it would be. */
+sDatabase* sFindDictDB(sDatabase* database, const char* word, sDICTtag* found);
 
 /*
  * Messages. The type says who hears one, the rest what it says:
@@ -334,7 +477,6 @@ void sTextClear(sText* text);
 int sTextSize(sText* text);                 /* the capacity */
 int sTextResize(sText* text, int capacity); /* not below the length; gives a code */
 
-enum { QOSEEK_SET = 0, QOSEEK_CUR = 1, QOSEEK_END = 2 };
 int sTextTell(sText* text);
 /* Returns the new position: the offset, that far forward or before the end, but never out of the text. */
 int sTextSeek(sText* text, int whence, int offset);

@@ -1,10 +1,69 @@
-// Searches and their hits.
+// Searches, their hits, and the documents that they are limited to.
+#include <algorithm>
+#include <vector>
+
 #include "engine/api/boundary.h"
 #include "platform/fynhost.h"
+#include "platform/qostring.h"
 
 namespace {
 
 constexpr int memberFailedLine = 75;
+
+// The current hits of one or of several databases. Ranked ones of several are merged by their scores; others
+// come database by database.
+class CurrentHits {
+ public:
+  explicit CurrentHits(sDatabase* handle) {
+    const FynMembers members(handle);
+    for (FynClientDatabase* member : members) {
+      if (member->hits() && member->hits()->size() > 0) members_.push_back(member);
+    }
+  }
+
+  std::int32_t size() const {
+    return sum([](FynHitList& hits) { return hits.size(); });
+  }
+  std::int32_t tell() const {
+    return sum([](FynHitList& hits) { return hits.cursor; });
+  }
+
+  // The database of the next hit; null at the end.
+  FynClientDatabase* next(FynHit& hit) const {
+    FynClientDatabase* best = nullptr;
+    for (FynClientDatabase* member : members_) {
+      FynHit own;
+      if (!member->hits()->hit(member->hits()->cursor, own)) continue;
+      if (best && !(member->hits()->isRanked() && own.score > hit.score)) continue;
+      best = member;
+      hit = own;
+    }
+    if (best) ++best->hits()->cursor;
+    return best;
+  }
+
+  void moveTo(std::int32_t position) const {
+    if (members_.size() == 1) {
+      members_[0]->hits()->cursor = position;
+      return;
+    }
+    if (position < tell()) {
+      for (FynClientDatabase* member : members_) member->hits()->cursor = 0;
+    }
+    FynHit hit;
+    while (tell() < position && next(hit)) continue;
+  }
+
+ private:
+  template <typename Function>
+  std::int32_t sum(Function function) const {
+    std::int32_t total = 0;
+    for (FynClientDatabase* member : members_) total += function(*member->hits());
+    return total;
+  }
+
+  std::vector<FynClientDatabase*> members_;
+};
 
 }  // namespace
 
@@ -25,23 +84,78 @@ int sSearchDB(sDatabase* handle, const char* query, int ranked) {
   });
 }
 
+int sGetNumHitsDB(sDatabase* handle) {
+  return FynCall(0, [handle] { return CurrentHits(handle).size(); });
+}
+
+int sTellHitDB(sDatabase* handle) {
+  return FynCall(-1, [handle] {
+    const CurrentHits hits(handle);
+    return hits.tell() < hits.size() ? hits.tell() : -1;
+  });
+}
+
+int sSeekToHitNumDB(sDatabase* handle, int whence, int offset) {
+  return FynCall(0, [&] {
+    const CurrentHits hits(handle);
+    std::int32_t position = hits.tell();
+    const int result = hits.size() > 0 ? qoListSeek(hits.size(), position, whence, offset) : 0;
+    if (result < 0) sMessage(fynInternal, 1155);
+    if (result >= 0) hits.moveTo(position);
+    return std::max(result, 0);
+  });
+}
+
 sDatabase* sGetHitDocidDB(sDatabase* handle, unsigned* docid) {
   return FynCall<sDatabase*>(nullptr, [&]() -> sDatabase* {
-    const FynMembers members(handle);
-    if (!docid) return nullptr;
-    FynClientDatabase* best = nullptr;
-    FynHit bestHit{};
-    for (FynClientDatabase* member : members) {
-      FynHitList* hits = member->hits();
-      FynHit hit;
-      if (!hits || !hits->hit(hits->cursor, hit)) continue;
-      if (best && hit.score <= bestHit.score) continue;
-      best = member;
-      bestHit = hit;
-    }
-    if (!best) return nullptr;
-    ++best->hits()->cursor;
-    *docid = bestHit.document;
-    return best;
+    FynHit hit{};
+    FynClientDatabase* database = docid ? CurrentHits(handle).next(hit) : nullptr;
+    if (database) *docid = hit.document;
+    return database;
   });
+}
+
+int sBarDB(sDatabase* handle, int* scores, int count) {
+  return FynCall(0, [&] {
+    const CurrentHits hits(handle);
+    const std::int32_t position = hits.tell();
+    FynHit hit{};
+    int written = 0;
+    hits.moveTo(0);
+    for (; scores && written < count && hits.next(hit); ++written) scores[written] = hit.score;
+    hits.moveTo(position);
+    return written;
+  });
+}
+
+int sSwapHitsDB(sDatabase* handle, int one, int other) {
+  return FynCall(0, [&] {
+    if (dynamic_cast<FynEnvironment*>(handle)) {
+      sMessage(fynInternal, 1810);
+      return 0;
+    }
+    FynClientDatabase* database = FynFindOpenDatabase(handle);
+    if (!database) return 0;
+    if (database->hits() && database->hits()->swap(one - 1, other - 1)) return 1;
+    database->handler().internal(1948);
+    return 0;
+  });
+}
+
+int sSetDomainNullDB(sDatabase* handle) {
+  return FynWithDatabase(handle, 0,
+                         [](FynClientDatabase& database) { return database.domain.setToNone(), 1; });
+}
+
+int sSetDomainAllDB(sDatabase* handle) {
+  return FynWithDatabase(handle, 0,
+                         [](FynClientDatabase& database) { return database.domain.setToAll(), 1; });
+}
+
+int sSaveDomainDB(sDatabase* handle) {
+  return FynWithDatabase(handle, 0, [](FynClientDatabase& database) { return database.domain.save(), 1; });
+}
+
+int sRestoreDomainDB(sDatabase* handle) {
+  return FynWithDatabase(handle, 0, [](FynClientDatabase& database) { return database.domain.restore(), 1; });
 }

@@ -43,6 +43,7 @@ class FynHitList : public VykReference {
   bool swap(std::int32_t n, std::int32_t other);
   // Puts the first n hits in their final order, and says how many stand in it.
   std::int32_t orderUpTo(std::int32_t n);
+  bool isRanked() const { return ranked_; }
   // For whoever has sorted the hits by something else.
   void markAllSorted() { ordered_ = size(); }
 
