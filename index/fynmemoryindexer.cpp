@@ -58,8 +58,10 @@ VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffe
                                    std::int32_t& added) {
   const FynParagraphScanner& paragraphs = languageSystem_.paragraphScanner();
   const std::size_t shortestBreak = paragraphs.paragraphMarker().size();
-  const unsigned flags = (options_.decompound ? FynLanguageSystem::decompoundWords : 0U) |
-                         (options_.stem ? FynLanguageSystem::stemWords : 0U);
+  // To have stop words marked costs less than to have them taken out, but their parts must not come.
+  const unsigned flags =
+      (options_.decompound ? FynLanguageSystem::decompoundWords : FynLanguageSystem::keepStopWords) |
+      (options_.stem ? FynLanguageSystem::stemWords : 0U);
   auto taken = static_cast<std::size_t>(text.position());
   const auto passTo = [&](std::size_t position) {
     if (options_.indexSize != full || position < taken + shortestBreak) return;
@@ -73,10 +75,9 @@ VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffe
     if (VykMsg* cause = languageSystem_.scanTokens(text, tokens_, firstCut, flags)) return cause;
     isCut = firstCut >= 0 && !whole;
     const std::size_t count = isCut ? static_cast<std::size_t>(firstCut) : tokens_.count();
-    table_.expect(tokens_);
-    for (std::size_t i = 0; i < count; ++i) {
-      FynToken& token = tokens_[i];
-      if (token.is(FynToken::stopWord)) continue;
+    table_.expect(tokens_, chooseTerms(count));
+    for (const std::uint16_t term : terms_) {
+      FynToken& token = tokens_[term];
       passTo(token.sourcePosition());
       taken = std::max<std::size_t>(taken, token.sourcePosition() + token.sourceLength());
       if (VykMsg* cause = addWord(token, field, mode)) return cause;
@@ -89,6 +90,18 @@ VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffe
   }
   text.position(static_cast<std::int32_t>(taken));
   return nullptr;
+}
+
+// Without a branch: about every other word is a stop word, and the processor can't guess which.
+std::span<const std::uint16_t> FynMemoryIndexer::chooseTerms(std::size_t count) {
+  terms_.resize(count);
+  std::size_t chosen = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    terms_[chosen] = static_cast<std::uint16_t>(i);
+    chosen += !tokens_[i].is(FynToken::stopWord);
+  }
+  terms_.resize(chosen);
+  return terms_;
 }
 
 VykMsg* FynMemoryIndexer::addWord(FynToken& token, int field, int mode) {
@@ -185,6 +198,7 @@ VykMsg* FynMemoryIndexer::flush() {
   std::size_t wordCount = table_.wordCount();
   for (const Run& run : runs_) wordCount += run.words->wordCount();
   const bool sumsLengths = !lengths_.empty() && index_.total() == std::numeric_limits<std::int32_t>::max();
+  if (runs_.empty() && lengths_.empty() && removed_.empty()) return writeIndex(table_, wordCount);
   FynStoredRemovals removals(index_, interrupt_, std::move(lengths_), std::move(removed_));
   std::vector<FynWordSource*> sources = lastRuns(runs_.size());
   sources.insert(sources.begin(), &table_);

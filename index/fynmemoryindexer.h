@@ -16,6 +16,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "documents/framework/fynindexermixin.h"
@@ -59,6 +60,8 @@ class FynMemoryIndexer final : public FynIndexerMixin {
 
  private:
   VykMsg* scanText(int field, int mode, bool whole, FynTextBuffer& text, std::int32_t& added);
+  // Of the first tokens, those that are no stop words.
+  std::span<const std::uint16_t> chooseTerms(std::size_t count);
   VykMsg* addWord(FynToken& token, int field, int mode);
   template <typename Word>
   VykMsg* addPosting(Word&& word, const posting& found);
@@ -77,6 +80,7 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   const std::size_t memory_;
   FynWordTable table_;
   FynTokenList tokens_{125};
+  std::vector<std::uint16_t> terms_;  // the indexes of those that are indexed
 
   std::array<std::int32_t, 2> words_{}, records_{};  // by mode
   std::int32_t docid_ = 0;

@@ -18,7 +18,7 @@
 class FynNotedPosting {
  public:
   // Room that `put` needs, of which it leaves most as it was or filled with anything.
-  static constexpr std::size_t room = 32;
+  static constexpr std::size_t room = 24;
 
   // Whether it goes on behind this one in the same text, and whether it is the same one again.
   bool leadsTo(const posting& next) const {

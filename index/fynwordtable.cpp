@@ -1,6 +1,7 @@
 #include "index/fynwordtable.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
 #include <new>
@@ -8,28 +9,28 @@
 
 #include "index/fyninvfile.h"
 
-// Behind the word stands its text, if that is longer than the head, and then its first block of noted
-// postings. The place of the next block follows each: that one is twice as large.
-struct FynWordTable::Word {
-  FynTextBuffer::Head head;
-  std::uint32_t length;                       // of the text
-  std::uint32_t count;                        // of the postings
-  std::uint32_t cursor, blockEnd, blockSize;  // in the last block
-  FynNotedPosting last;
-};
-
 namespace {
 
-constexpr std::uint32_t firstBlockSize = 12, largestBlockSize = 1536;
-constexpr std::size_t linkSize = sizeof(std::uint32_t);
+// A word takes one line of the processor's cache, and everything else whole lines.
+constexpr std::uint32_t lineSize = 64;
+// Noted postings stand in blocks, with the place of the next block behind each.
+constexpr std::uint16_t firstBlockSize = 12, secondBlockSize = 60, largestBlockSize = 1020;
+constexpr std::uint32_t linkSize = sizeof(std::uint32_t);
+
 constexpr std::size_t longestKey = 255;
 // What a new word or a posting can take of the room, without the word's text.
 constexpr std::size_t mostOfAddition = 2048;
 constexpr std::size_t firstSlots = 1024;
 
 // Of the block that follows one of that size.
-constexpr std::uint32_t nextBlockSize(std::uint32_t size) {
-  return std::min(2 * size, largestBlockSize);
+constexpr std::uint16_t nextBlockSize(std::uint16_t size) {
+  if (size == firstBlockSize) return secondBlockSize;
+  return std::min(static_cast<std::uint16_t>(2 * size + linkSize), largestBlockSize);
+}
+
+// As texts come: the oldest document first, each from front to back.
+bool isBefore(const posting& a, const posting& b) {
+  return a.doc == b.doc ? a < b : a.doc < b.doc;
 }
 
 std::uint32_t hashOf(const FynTextBuffer& text) {
@@ -39,6 +40,17 @@ std::uint32_t hashOf(const FynTextBuffer& text) {
 }
 
 }  // namespace
+
+// Behind it stands its text, if that is longer than the head.
+struct alignas(lineSize) FynWordTable::Word {
+  FynTextBuffer::Head head;
+  std::uint32_t length;            // of the text
+  std::uint32_t count;             // of the postings
+  std::uint32_t cursor, blockEnd;  // in the last block
+  [[no_unique_address]] FynNotedPosting last;
+  std::uint16_t blockSize;
+  unsigned char firstBlock[firstBlockSize + linkSize];
+};
 
 FynWordTable::FynWordTable(FynLanguageSystem& languageSystem, std::size_t memory)
     : languageSystem_(languageSystem),
@@ -56,7 +68,7 @@ FynWordTable::FynWordTable(FynLanguageSystem& languageSystem, std::size_t memory
 
 void FynWordTable::clear() {
   key_ = {};
-  used_ = alignof(Word);  // so that no word lies at 0
+  used_ = lineSize;  // so that no word lies at 0
   wordCount_ = keySizes_ = nextWord_ = 0;
   slots_.assign(firstSlots, Slot{});
   lists_.fill(0);
@@ -77,11 +89,6 @@ std::string_view FynWordTable::textOf(const Word& word) const {
   return {reinterpret_cast<const char*>(&word) + (isShort ? 0 : sizeof word), word.length};
 }
 
-std::uint32_t FynWordTable::firstBlockOf(const Word& word) const {
-  const std::uint32_t textSize = word.length <= sizeof word.head ? 0 : word.length;
-  return placeOf(word) + static_cast<std::uint32_t>(sizeof word) + textSize;
-}
-
 std::string_view FynWordTable::keyAt(std::uint32_t place) const {
   return {keys_.data() + place + 1, static_cast<unsigned char>(keys_[place])};
 }
@@ -95,7 +102,7 @@ std::size_t FynWordTable::room() const {
 
 std::uint32_t FynWordTable::take(std::size_t size) {
   const std::size_t place = used_;
-  used_ += size;
+  used_ += (size + lineSize - 1) / lineSize * lineSize;
   return static_cast<std::uint32_t>(place);
 }
 
@@ -114,16 +121,16 @@ bool FynWordTable::growSlots() {
   return true;
 }
 
-void FynWordTable::expect(const FynTokenList& tokens) {
-  constexpr std::size_t most = 128;
-  std::array<const Slot*, most> slots;
-  const std::size_t count = std::min(tokens.count(), most), mask = slots_.size() - 1;
-  for (std::size_t i = 0; i < count; ++i) {
-    slots[i] = &slots_[hashOf(tokens[i].text()) & mask];
+void FynWordTable::expect(const FynTokenList& tokens, std::span<const std::uint16_t> chosen) {
+  std::array<const Slot*, 256> slots;
+  chosen = chosen.first(std::min(chosen.size(), slots.size()));
+  const std::size_t mask = slots_.size() - 1;
+  for (std::size_t i = 0; i < chosen.size(); ++i) {
+    slots[i] = &slots_[hashOf(tokens[chosen[i]].text()) & mask];
     __builtin_prefetch(slots[i]);
   }
-  for (std::size_t i = 0; i < count; ++i) __builtin_prefetch(memory_.get() + slots[i]->word);
-  for (std::size_t i = 0; i < count; ++i) {
+  for (std::size_t i = 0; i < chosen.size(); ++i) __builtin_prefetch(memory_.get() + slots[i]->word, 1);
+  for (std::size_t i = 0; i < chosen.size(); ++i) {
     if (slots[i]->word) __builtin_prefetch(memory_.get() + wordAt(slots[i]->word).cursor, 1);
   }
 }
@@ -147,12 +154,11 @@ FynWordTable::Word* FynWordTable::find(const FynTextBuffer& text) {
 }
 
 FynWordTable::Word& FynWordTable::newWord(const FynTextBuffer::Head& head, std::string_view text) {
-  used_ = (used_ + alignof(Word) - 1) / alignof(Word) * alignof(Word);
   Word& word = *new (memory_.get() + take(sizeof(Word))) Word{};
   word.head = head;
   word.length = static_cast<std::uint32_t>(text.size());
   if (text.size() > sizeof head) std::memcpy(memory_.get() + take(text.size()), text.data(), text.size());
-  word.cursor = take(firstBlockSize + linkSize);
+  word.cursor = placeOf(word) + static_cast<std::uint32_t>(offsetof(Word, firstBlock));
   word.blockEnd = word.cursor + firstBlockSize;
   word.blockSize = firstBlockSize;
   ++wordCount_;
@@ -202,18 +208,31 @@ void FynWordTable::copyBehind(Word& word, std::span<const unsigned char> bytes) 
 }
 
 void FynWordTable::decode(const Word& word) {
-  bytes_.clear();
-  std::uint32_t place = firstBlockOf(word);
-  for (std::uint32_t size = firstBlockSize; place + size != word.blockEnd; size = nextBlockSize(size)) {
-    const unsigned char* const block = memory_.get() + place;
-    bytes_.insert(bytes_.end(), block, block + size);
-    std::memcpy(&place, block + size, linkSize);
+  constexpr std::size_t padding = 8;  // lets numbers be read without a look at where the bytes end
+  std::uint32_t place = placeOf(word) + static_cast<std::uint32_t>(offsetof(Word, firstBlock));
+  const unsigned char *cursor = memory_.get() + place, *end = memory_.get() + word.cursor;
+  if (word.blockSize != firstBlockSize) {
+    bytes_.clear();
+    for (std::uint16_t size = firstBlockSize; place + size != word.blockEnd; size = nextBlockSize(size)) {
+      const unsigned char* const block = memory_.get() + place;
+      bytes_.insert(bytes_.end(), block, block + size);
+      std::memcpy(&place, block + size, linkSize);
+    }
+    const unsigned char* const lastBlock = memory_.get() + place;
+    bytes_.insert(bytes_.end(), lastBlock, end + padding);
+    cursor = bytes_.data();
+    end = cursor + bytes_.size() - padding;
   }
-  bytes_.insert(bytes_.end(), memory_.get() + place, memory_.get() + word.cursor);
 
-  const unsigned char* cursor = bytes_.data();
-  const unsigned char* const end = cursor + bytes_.size();
-  for (posting next; FynNotedPosting::get(cursor, end, next);) arrived_.push_back(next);
+  if (arrived_.size() < arrivedCount_ + word.count) arrived_.resize(arrivedCount_ + word.count);
+  posting* to = &arrived_[arrivedCount_];
+  arrivedCount_ += word.count;
+  posting last, next;
+  if (to != arrived_.data()) last = to[-1];
+  for (; cursor < end && FynNotedPosting::get(cursor, end + padding, next); last = next) {
+    isInOrder_ &= isBefore(last, next);
+    *to++ = next;
+  }
 }
 
 VykMsg* FynWordTable::sort(bool pairsCancel) {
@@ -244,37 +263,34 @@ VykMsg* FynWordTable::sort(bool pairsCancel) {
 }
 
 VykMsg* FynWordTable::nextWord() {
-  arrived_.clear();
-  while (arrived_.empty() && nextWord_ < sorted_.size()) {
+  arrivedCount_ = 0;
+  constexpr std::size_t ahead = 8;
+  while (arrivedCount_ == 0 && nextWord_ < sorted_.size()) {
+    __builtin_prefetch(memory_.get() + sorted_[std::min(nextWord_ + ahead, sorted_.size() - 1)].word);
     key_ = keyAt(sorted_[nextWord_].key);
     // Long words can have the same key.
+    isInOrder_ = true;
     do {
       decode(wordAt(sorted_[nextWord_].word));
     } while (++nextWord_ < sorted_.size() && keyAt(sorted_[nextWord_].key) == key_);
-    orderArrived();
+    if (!isInOrder_) orderArrived();
   }
-  if (arrived_.empty()) clear();
-  documentStart_ = documentEnd_ = next_ = arrived_.size();
+  if (arrivedCount_ == 0) clear();
+  documentStart_ = documentEnd_ = next_ = arrivedCount_;
   return nullptr;
 }
 
-// Texts come in order, as a rule: the newest document last, each from front to back.
 void FynWordTable::orderArrived() {
-  const auto isBefore = [](const posting& a, const posting& b) {
-    return a.doc == b.doc ? a < b : a.doc < b.doc;
-  };
-  const auto isWrong = [&](const posting& a, const posting& b) { return !isBefore(a, b); };
-  if (std::adjacent_find(arrived_.begin(), arrived_.end(), isWrong) == arrived_.end()) return;
-
-  std::stable_sort(arrived_.begin(), arrived_.end(), isBefore);
-  auto kept = arrived_.begin();
-  for (auto start = arrived_.begin(), end = start; start != arrived_.end(); start = end) {
+  posting* const arrivedEnd = arrived_.data() + arrivedCount_;
+  std::stable_sort(arrived_.data(), arrivedEnd, isBefore);
+  posting* kept = arrived_.data();
+  for (posting *start = kept, *end = start; start != arrivedEnd; start = end) {
     const posting *addition = nullptr, *removal = nullptr;
-    for (; end != arrived_.end() && *end == *start; ++end) (end->score > 0 ? addition : removal) = &*end;
+    for (; end != arrivedEnd && *end == *start; ++end) (end->score > 0 ? addition : removal) = end;
     const bool cancel = pairsCancel_ && addition && removal && addition->segment == removal->segment;
     if (!cancel) *kept++ = addition ? *addition : *removal;
   }
-  arrived_.erase(kept, arrived_.end());
+  arrivedCount_ = static_cast<std::size_t>(kept - arrived_.data());
 }
 
 VykMsg* FynWordTable::next(const posting*& found) {

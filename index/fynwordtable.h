@@ -31,8 +31,8 @@ class FynWordTable final : public FynWordSource {
   FynWordTable(FynLanguageSystem& languageSystem, std::size_t memory);
   bool created() const { return memory_ != nullptr; }
 
-  // Brings near what `add` will need for these words.
-  void expect(const FynTokenList& tokens);
+  // Brings near what `add` will need for these words of the list.
+  void expect(const FynTokenList& tokens, std::span<const std::uint16_t> chosen);
   // Notes a posting of a word; a score below 0 stands for one to be removed. False when the table is full:
   // then nothing has changed.
   bool add(const FynTextBuffer& word, const posting& found);
@@ -60,7 +60,6 @@ class FynWordTable final : public FynWordSource {
   Word& wordAt(std::uint32_t place) const;
   std::uint32_t placeOf(const Word& word) const;
   std::string_view textOf(const Word& word) const;
-  std::uint32_t firstBlockOf(const Word& word) const;
   std::string_view keyAt(std::uint32_t place) const;
 
   std::size_t room() const;
@@ -98,5 +97,7 @@ class FynWordTable final : public FynWordSource {
   // first. They are handed on from the last document to the first.
   std::vector<unsigned char> bytes_;
   std::vector<posting> arrived_;
+  std::size_t arrivedCount_ = 0;
+  bool isInOrder_ = true;  // and each only once
   std::size_t documentStart_ = 0, documentEnd_ = 0, next_ = 0;
 };
