@@ -32,7 +32,7 @@ class Files : public FynObject, private FynHost {
     }
   }
   ~Files() override {
-    FynUnregisterReaders();
+    FynUnregisterReaders(this);
     FynHost::install(nullptr);
   }
 

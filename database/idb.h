@@ -57,7 +57,7 @@ class iDB : public FynDatabaseInfo {
   const VykString& definitionFile() const { return definitionFile_; }
   VykString mainFile() const;
   const FynClient& client() const { return client_; }
-  FynErrorHandler& handler() const { return client_.handler(); }
+  FynErrorHandler& handler() const override { return client_.handler(); }
 
   // One that is open stays as it is, but for the rights of this password; a higher mode is refused.
   bool open(FynMode mode, const char* password);

@@ -78,7 +78,7 @@ FynEnvironment::~FynEnvironment() {
   settings_ = {};
   if (!shared_) return;
   const bool isLast = shared_->references() == 1;
-  if (isLast) FynUnregisterReaders();
+  FynUnregisterReaders(this);
   shared_->leave(callbacks_);
   shared_ = {};
   if (isLast) VykErrorQuit();

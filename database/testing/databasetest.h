@@ -26,7 +26,7 @@ class TestClient final : public FynClient, private FynSchemaHost {
     FynRegisterReaders(&environment_);
   }
   ~TestClient() {
-    FynUnregisterReaders();
+    FynUnregisterReaders(&environment_);
     FynHost::install(nullptr);
   }
 

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "language/framework/fynlanguagesystem.h"
+#include "platform/fynerrorhandler.h"
 #include "platform/vykstring.h"
 #include "schema/fynschema.h"
 
@@ -20,6 +21,8 @@ struct FynField {
 
 class FynDatabaseInfo : public sDatabase {
  public:
+  // Of the client that uses it.
+  virtual FynErrorHandler& handler() const = 0;
   // The rest is for open ones.
   virtual bool isOpen() const { return true; }
   virtual const VykString& name() const = 0;
@@ -32,3 +35,8 @@ class FynDatabaseInfo : public sDatabase {
   // Stays in use as long as somebody holds a reference.
   virtual FynLanguageSystem& languageSystem() = 0;
 };
+
+// Formats and views belong to all clients, but a reader or a view reports to the client that reads.
+inline FynErrorHandler* FynHandlerOf(FynDatabaseInfo* database, FynErrorHandler* ofClass) {
+  return database ? &database->handler() : ofClass;
+}

@@ -15,8 +15,8 @@
 #include <cstring>
 #include <string_view>
 
+#include "documents/components/fyndatabaseinfo.h"
 #include "documents/framework/fynrecordclass.h"
-#include "platform/fynerrorhandler.h"
 
 template <typename Reader>
 class FynFileFormat : public FynRecordClass {
@@ -29,8 +29,9 @@ class FynFileFormat : public FynRecordClass {
 
   FynView makeInstance(const FynRecordKeys& keys, FynDatabaseInfo* database, std::int32_t docid,
                        FynEncrypter* encrypter) override {
-    FynView reader = FynViewOf(new Reader(errHandler(), keys, database, docid, encrypter, true));
-    if (!reader && Reader::NOT_MADE != 0) errHandler()->internal(Reader::NOT_MADE, Reader::NAME);
+    FynErrorHandler* handler = FynHandlerOf(database, errHandler());
+    FynView reader = FynViewOf(new Reader(handler, keys, database, docid, encrypter, true));
+    if (!reader && Reader::NOT_MADE != 0) handler->internal(Reader::NOT_MADE, Reader::NAME);
     return reader;
   }
 
@@ -50,7 +51,9 @@ class FynFileFormat : public FynRecordClass {
         (!app.empty() && app != Reader::APP) || (name.empty() && app.empty() && !hasContainer)) {
       return 0;
     }
-    if (hasContainer && !FynViewOf(new Reader(errHandler(), keys, database, 0, nullptr, false))) return 0;
+    if (hasContainer &&
+        !FynViewOf(new Reader(FynHandlerOf(database, errHandler()), keys, database, 0, nullptr, false)))
+      return 0;
     if (name.empty()) keys.setClass(Reader::NAME);
     if (app.empty()) keys.setApp(Reader::APP);
     return Reader::SCORE;

@@ -21,7 +21,13 @@
 
 namespace {
 
-using CreateView = FynGenericViewFactory::CreateFunction;
+// How a view is made, with the handler of the client that reads.
+using CreateView = FynView (*)(FynErrorHandler*, const FynView& lower);
+
+template <CreateView create>
+FynView createView(FynErrorHandler* ofClass, const char*, const char*, const FynView& lower) {
+  return create(FynHandlerOf(lower->dbhandle(), ofClass), lower);
+}
 
 FynView reported(FynErrorHandler* handler, std::int32_t message, FynView view) {
   if (!view) handler->internal(message);
@@ -29,7 +35,7 @@ FynView reported(FynErrorHandler* handler, std::int32_t message, FynView view) {
 }
 
 template <bool FynField::*mark>
-FynView createFieldLines(FynErrorHandler* handler, const char*, const char*, const FynView& lower) {
+FynView createFieldLines(FynErrorHandler* handler, const FynView& lower) {
   constexpr bool isIndexed = mark == &FynField::indexed;
   return reported(handler, isIndexed ? 3000 : 4444,
                   FynViewOf(new FynDisplayView(handler,
@@ -38,7 +44,7 @@ FynView createFieldLines(FynErrorHandler* handler, const char*, const char*, con
                                                lower, mark)));
 }
 
-FynView createTitles(FynErrorHandler* handler, const char*, const char*, const FynView& lower) {
+FynView createTitles(FynErrorHandler* handler, const FynView& lower) {
   const FynSummaryView::Limits limits = {FynSystemNumber(238, 100), FynSystemNumber(239, 5),
                                          FynSystemNumber(240, 2)};
   return reported(handler, 3000,
@@ -46,42 +52,41 @@ FynView createTitles(FynErrorHandler* handler, const char*, const char*, const F
                                                &FynField::title, limits)));
 }
 
-FynView createReferences(FynErrorHandler* handler, const char*, const char*, const FynView& lower) {
+FynView createReferences(FynErrorHandler* handler, const FynView& lower) {
   return reported(handler, 3000,
                   FynViewOf(new FynSummaryView(handler, "FYN_TEXT_LINES_PROTOCOL/FYN_HYPER_POL", lower,
                                                &FynField::hypertext, {FynSystemNumber(257, 200)})));
 }
 
-FynView createRecordLines(FynErrorHandler* handler, const char*, const char*, const FynView& lower) {
+FynView createRecordLines(FynErrorHandler* handler, const FynView& lower) {
   return reported(handler, 4233,
                   FynViewOf(new FynRecordLines(handler, "FYN_TEXT_LINES_PROTOCOL/FYN_ASCII_POL", lower)));
 }
 
-FynView createIndexContents(FynErrorHandler* handler, const char*, const char*, const FynView& lower) {
+FynView createIndexContents(FynErrorHandler* handler, const FynView& lower) {
   return FynViewOf(new FynIndexContents(handler, lower));
 }
-
-constexpr const char* firstView = "Fyn_TextLines_TextLines_Hypertext";
 
 // The last is asked first.
 constexpr struct {
   const char *name, *pairs, *protocolOn;
-  CreateView create;
+  FynGenericViewFactory::CreateFunction create;
   std::int32_t failure;
 } views[] = {
-    {firstView, "FYN_TEXT_LINES_PROTOCOL/FYN_HYPER_POL", FynTextLinesMixin::PROTOCOL, createReferences, 4279},
+    {"Fyn_TextLines_TextLines_Hypertext", "FYN_TEXT_LINES_PROTOCOL/FYN_HYPER_POL",
+     FynTextLinesMixin::PROTOCOL, createView<createReferences>, 4279},
     {"Fyn_IndxCntnts_VykRcrd_IndxFlds", "FYN_INDEX_PROTOCOL/FYN_INDEX_POL", FynVykRecordMixin::PROTOCOL,
-     createIndexContents, 4267},
+     createView<createIndexContents>, 4267},
     {"Fyn_TextLines_TextLines_Indexable", "FYN_TEXT_LINES_PROTOCOL/FYN_INDEX_POL",
-     FynTextLinesMixin::PROTOCOL, createFieldLines<&FynField::indexed>, 4268},
+     FynTextLinesMixin::PROTOCOL, createView<createFieldLines<&FynField::indexed>>, 4268},
     {"Fyn_TextLines_TextLines_Summary", "FYN_TEXT_LINES_PROTOCOL/FYN_TITLE_POL", FynTextLinesMixin::PROTOCOL,
-     createTitles, 4269},
+     createView<createTitles>, 4269},
     {"Fyn_TextLines_TextLines_Expand", "FYN_TEXT_LINES_PROTOCOL/FYN_EXPAND_POL", FynTextLinesMixin::PROTOCOL,
-     createFieldLines<&FynField::display>, 4270},
+     createView<createFieldLines<&FynField::display>>, 4270},
     {"Fyn_TextLines_TextLines_Display", "FYN_TEXT_LINES_PROTOCOL/FYN_DISP_POL", FynTextLinesMixin::PROTOCOL,
-     createFieldLines<&FynField::display>, 4270},
+     createView<createFieldLines<&FynField::display>>, 4270},
     {"FYN_TEXTLIN_VYKREC_TRANSDUCER", "FYN_TEXT_LINES_PROTOCOL/FYN_ASCII_POL", FynVykRecordMixin::PROTOCOL,
-     createRecordLines, 4271},
+     createView<createRecordLines>, 4271},
 };
 
 template <typename Class>
@@ -134,11 +139,27 @@ void loadReaderLibraries(FynObject* environment) {
   }
 }
 
+// Those that have registered, the first in front.
+std::vector<FynErrorHandler*>& clients() {
+  static std::vector<FynErrorHandler*> handlers;
+  return handlers;
+}
+
+// What one client brought reports to another when it leaves.
+void handOver(FynErrorHandler* from, FynErrorHandler* to) {
+  const auto replace = [&](FynClass& each) {
+    if (each.errHandler() == from) each.errHandler(to);
+  };
+  for (auto* each = FynRecordClass::FirstRecordClass(); each; each = each->nextRecordClass()) replace(*each);
+  for (auto* each = FynViewClass::FirstViewClass(); each; each = each->nextViewClass()) replace(*each);
+}
+
 }  // namespace
 
 void FynRegisterReaders(FynObject* environment) {
-  if (FynViewClass::FindViewClass(firstView)) return;
   FynErrorHandler* handler = environment->errHandler();
+  clients().push_back(handler);
+  if (clients().size() > 1) return;
   const VykString wanted = FynSystemString(32);
   for (const auto& format : formats) {
     if (wanted.find(format.name) != VykString::npos && !format.make(handler))
@@ -152,7 +173,9 @@ void FynRegisterReaders(FynObject* environment) {
   loadReaderLibraries(environment);
 }
 
-void FynUnregisterReaders() {
+void FynUnregisterReaders(FynObject* environment) {
+  if (std::erase(clients(), environment->errHandler()) == 0) return;
+  if (!clients().empty()) return handOver(environment->errHandler(), clients().front());
   FynViewClass::Destruct();
   FynRecordClass::Destruct();
   FynContainer::endSharing();

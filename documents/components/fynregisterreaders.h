@@ -7,6 +7,6 @@
 
 #include "platform/fynobject.h"
 
-// What cannot be made or loaded is reported and left out. Does nothing when it was done before.
+// Each client does both, with its environment. What cannot be made or loaded is reported and left out.
 void FynRegisterReaders(FynObject* environment);
-void FynUnregisterReaders();
+void FynUnregisterReaders(FynObject* environment);

@@ -216,7 +216,8 @@ FynView FynVykUniversalRecordFactory::makeInstance(const FynRecordKeys& keys, Fy
                                                    std::int32_t docid, FynEncrypter*) {
   const FynFieldMap* fieldMap = fieldMapper(database);
   if (!fieldMap) return {};
-  return FynViewOf(new FynVykUniversalRecordReader(errHandler(), keys, database, docid, *fieldMap));
+  return FynViewOf(new FynVykUniversalRecordReader(FynHandlerOf(database, errHandler()), keys, database,
+                                                   docid, *fieldMap));
 }
 
 bool FynVykUniversalRecordFactory::keySizes(FynDatabaseInfo*, sSTORAGEKEYtag& sizes) {

@@ -113,6 +113,13 @@ int sReinitEnv(sEnvironment* environment);
 /* Writes the version and the time at which the library was built: 48 characters and a zero byte. */
 int sGetVersion(sEnvironment* environment, char* version);
 
+/*
+ * Lets all clients of the process read documents in a format of yours, before any other format is asked. Both
+ * structures are copied.
+ */
+int sRegisterRecHandler(sEnvironment* environment, const FynHandlerRecordDescriptor* descriptor,
+                        const FynHandlerRecordCallbacks* callbacks);
+
 /* Databases. */
 
 typedef struct sDBSTATtag {

@@ -4,6 +4,7 @@
 
 #include "documents/components/fyndatabaseinfo.h"
 #include "documents/framework/fynabstractrcareader.h"
+#include "engine/api/boundary.h"
 #include "platform/fynerrorhandler.h"
 
 namespace {
@@ -74,9 +75,10 @@ bool FynHandlerRecordClass::shutdown(FynDatabaseInfo* database) {
 
 FynView FynHandlerRecordClass::makeInstance(const FynRecordKeys& keys, FynDatabaseInfo* database,
                                             std::int32_t docid, FynEncrypter*) {
+  FynErrorHandler* handler = FynHandlerOf(database, errHandler());
   FynView reader =
-      FynViewOf(new FynHandlerRecord(errHandler(), descriptor_.context, callbacks_, keys, database, docid));
-  if (!reader) errHandler()->internal(4504);
+      FynViewOf(new FynHandlerRecord(handler, descriptor_.context, callbacks_, keys, database, docid));
+  if (!reader) handler->internal(4504);
   return reader;
 }
 
@@ -88,4 +90,16 @@ int FynHandlerRecordClass::canInstantiate(FynDatabaseInfo* database, FynRecordKe
   sSTORAGEKEYtag completed = keys.get();
   const int score = descriptor_.canInstantiate(descriptor_.context, database, &completed, level);
   return score > 0 && !keys.set(completed) ? 0 : score;
+}
+
+int sRegisterRecHandler(sEnvironment* handle, const FynHandlerRecordDescriptor* descriptor,
+                        const FynHandlerRecordCallbacks* callbacks) {
+  return FynWithEnvironment(handle, 0, [&](FynEnvironment& environment) {
+    if (!descriptor || !callbacks || !descriptor->keySizes || !descriptor->canInstantiate ||
+        !callbacks->open || !callbacks->keys || !callbacks->read || !callbacks->size || !callbacks->rawRead ||
+        !callbacks->rawSize) {
+      return 0;
+    }
+    return int{new FynHandlerRecordClass(&environment.handler(), *descriptor, *callbacks) != nullptr};
+  });
 }

@@ -5,7 +5,9 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <string>
+#include <utility>
 
+#include "engine/api/testing/apitest.h"
 #include "platform/testing/clientmessages.h"
 
 namespace {
@@ -100,6 +102,46 @@ TEST(HandlerRecord, ReadsThroughTheApplication) {
   EXPECT_FALSE(FynRecordClass::MakeInstance(keys, nullptr, 5, nullptr)) << "it cannot be opened";
   FynRecordClass::Destruct();
   EXPECT_EQ(document.log, "closed released ");
+}
+
+// Formats belong to all clients, and outlive the one that brought them.
+TEST_F(ApiDatabaseTest, ReadsFormatsOfClientsThatHaveLeft) {
+  Document document;
+  FynHandlerRecordDescriptor ours = descriptor;
+  ours.context = &document;
+  FynHandlerRecordCallbacks incomplete = callbacks;
+  incomplete.read = nullptr;
+  EXPECT_EQ(sRegisterRecHandler(environment_, &ours, &incomplete), 0);
+
+  FynHandlerRecordCallbacks complete = callbacks;
+  complete.open = [](void* context, sSTORAGEKEYtag*) { return context; };
+  complete.keys = [](void*, sSTORAGEKEYtag* keys) {
+    *keys = {"letters", "", "box", "", 7, 0, 3, 0};
+    return 1;
+  };
+  sINITtag client = client_;
+  sEnvironment* second = sInit(FYN_RESOURCES, nullptr, directory_.path().c_str(), &client);
+  ASSERT_EQ(sRegisterRecHandler(environment_, &ours, &complete), 1) << messages();
+  sQuit(std::exchange(environment_, second));
+  EXPECT_EQ(document.log, "");
+
+  write("box", "It is the application that knows the text.");
+  write("plain.txt", "nothing of that");
+  sDatabase* database = make("letters");
+  add(database, {"box", "plain.txt"});
+  EXPECT_EQ(sSearchDB(database, "ishmael", 1), 1) << messages();
+  EXPECT_EQ(sSearchDB(database, "application", 1), 0);
+  ASSERT_EQ(sSeekToDocDB(database, 1, nullptr), 1) << messages();
+  char line[100];
+  EXPECT_GT(sGetDocLineDB(database, 0, line, sizeof line), 0);
+  EXPECT_STREQ(line, "Call me Ishmael");
+  messages();
+  document.field = 0;
+  EXPECT_EQ(sSeekToDocDB(database, 1, nullptr), 1);
+  EXPECT_LE(sGetDocLineDB(database, 0, line, sizeof line), 0);
+
+  sQuit(std::exchange(environment_, nullptr));
+  EXPECT_TRUE(document.log.ends_with("closed released ")) << document.log;
 }
 
 }  // namespace

@@ -49,7 +49,7 @@ class ReadersTest : public testing::Test {
     database_.fieldList = {{"TEXT"}};
   }
   ~ReadersTest() override {
-    FynUnregisterReaders();
+    FynUnregisterReaders(&environment_);
     FynHost::install(nullptr);
   }
 

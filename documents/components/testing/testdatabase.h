@@ -7,6 +7,7 @@
 
 #include "documents/components/fyndatabaseinfo.h"
 #include "language/components/testing/shippedlanguage.h"
+#include "platform/testing/clientmessages.h"
 
 class TestDatabase : public FynDatabaseInfo {
  public:
@@ -14,6 +15,7 @@ class TestDatabase : public FynDatabaseInfo {
                         const std::string& language = "english")
       : fieldList(std::move(itsFields)), path_(path), languageSystem_(makeShippedLanguage(language)) {}
 
+  FynErrorHandler& handler() const override { return *messages_.handler(); }
   const VykString& name() const override { return name_; }
   const VykString& path() const override { return path_; }
   std::span<const FynField> fields() override { return fieldList; }
@@ -25,6 +27,7 @@ class TestDatabase : public FynDatabaseInfo {
   std::vector<FynField> fieldList;
 
  private:
+  mutable ClientMessages messages_;
   VykString name_ = "test", path_;
   VykPointer<FynSchema> schema_{new FynSchema(nullptr)};
   VykPointer<FynLanguageSystem> languageSystem_;
