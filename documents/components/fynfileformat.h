@@ -15,6 +15,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "documents/components/fyncontainer.h"
 #include "documents/components/fyndatabaseinfo.h"
 #include "documents/framework/fynrecordclass.h"
 
@@ -25,7 +26,11 @@ class FynFileFormat : public FynRecordClass {
 
   bool hasName(const char* name) const override { return std::string_view(name) == Reader::NAME; }
   bool startup(FynDatabaseInfo*) override { return true; }
-  bool shutdown(FynDatabaseInfo*) override { return true; }
+  // Nothing holds the files of a closed database.
+  bool shutdown(FynDatabaseInfo*) override {
+    FynContainer::closeIdle();
+    return true;
+  }
 
   FynView makeInstance(const FynRecordKeys& keys, FynDatabaseInfo* database, std::int32_t docid,
                        FynEncrypter* encrypter) override {

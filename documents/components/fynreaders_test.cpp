@@ -48,6 +48,13 @@ TEST_F(ReadersTest, SeesFilesAsTheyAre) {
   EXPECT_EQ(fieldsOf(open(keysOf("letter.txt")), 100), (Fields{{1, "old"}}));
   directory_.write("letter.txt", "new text");
   EXPECT_EQ(fieldsOf(open(keysOf("letter.txt")), 100), (Fields{{1, "new text"}}));
+
+  const auto openFiles = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  const auto before = openFiles();
+  FynRecordClass::Shutdown(handler_, &database_);
+  EXPECT_EQ(openFiles(), before - 1) << "a database that is closed leaves no file open";
 }
 
 TEST_F(ReadersTest, GivesTextAsLines) {
