@@ -13,6 +13,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "platform/fynprocess.h"
 #include "platform/w32error.h"
 
 namespace {
@@ -157,7 +158,7 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
   }
   // A lock belongs to this object, not to the process, and goes when either of them ends.
   bool setLock(short type, off_t from, off_t length) {
-    if (type == F_UNLCK && process_ != ::getpid()) return true;  // the parent's
+    if (type == F_UNLCK && process_ != FynCurrentProcess()) return true;  // the parent's
     struct flock lock = rangeOf(type, from, length);
     const bool done = ownHandle() && ::fcntl(handle_, F_OFD_SETLK, &lock) == 0;
     hasLocks_ |= done && type != F_UNLCK;
@@ -165,7 +166,7 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
   }
   // A child shares its handles with the parent, and with them the locks, until it opens the file itself.
   bool ownHandle() {
-    const pid_t process = ::getpid();
+    const pid_t process = FynCurrentProcess();
     if (process_ == process) return true;
     const std::string path = "/proc/self/fd/" + std::to_string(handle_);
     const int flags = ::fcntl(handle_, F_GETFL) & (O_ACCMODE | O_NONBLOCK);
@@ -182,7 +183,7 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
   int handle_ = -1;
   VykString name_;
   struct stat opened_ = {};
-  pid_t process_ = ::getpid();  // whose handle it is
+  pid_t process_ = FynCurrentProcess();  // whose handle it is
   bool hasLocks_ = false;
   std::string newIn_;  // the directory of a new file, until the first flush
 };

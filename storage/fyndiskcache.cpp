@@ -1,15 +1,15 @@
 #include "storage/fyndiskcache.h"
 
 #include <algorithm>
-#include <unistd.h>
 #include <utility>
 #include <vector>
 
 #include "platform/fynerrorhandler.h"
+#include "platform/fynprocess.h"
 #include "platform/fynresourcedictionary.h"
 
 FynDiskCache::FynDiskCache(std::unique_ptr<VykAbsBinaryFile> file)
-    : file_(std::move(file)), process_(::getpid()) {}
+    : file_(std::move(file)), process_(FynCurrentProcess()) {}
 
 FynDiskCache* FynDiskCache::current() {
   return static_cast<FynDiskCache*>(qoResourceLookup(fynOverflowFileSlot));
@@ -18,7 +18,7 @@ FynDiskCache* FynDiskCache::current() {
 // A child that was forked goes on in a file of its own: the parent uses the space of the old one.
 FynDiskCache* FynDiskCache::own() {
   FynDiskCache* cache = current();
-  const pid_t process = ::getpid();
+  const pid_t process = FynCurrentProcess();
   if (!cache || cache->process_ == process) return cache;
   return cache->moveTo(cache->file_->name() + "." + decimal(process)) ? cache : nullptr;
 }
@@ -55,7 +55,7 @@ bool FynDiskCache::reopen(const VykString& name) {
 }
 
 void FynDiskCache::removeFile() const {
-  if (process_ == ::getpid()) VykFileRemove(file_->name().c_str());
+  if (process_ == FynCurrentProcess()) VykFileRemove(file_->name().c_str());
 }
 
 bool FynDiskCache::moveTo(const VykString& name) {
@@ -73,7 +73,7 @@ bool FynDiskCache::moveTo(const VykString& name) {
   }
   removeFile();
   file_ = std::move(file);
-  process_ = ::getpid();
+  process_ = FynCurrentProcess();
   return true;
 }
 

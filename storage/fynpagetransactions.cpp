@@ -29,13 +29,14 @@
 #include <ctime>
 #include <unistd.h>
 
+#include "platform/fynprocess.h"
 #include "resources/iss.h"
 #include "storage/fynpagemanager.h"
 
 FynTransResult FynPageManager::start(FynMode mode) {
-  if (inTransaction() && process_ != ::getpid()) transactionMode_ = fynNoMode;  // the parent's
+  if (inTransaction() && process_ != FynCurrentProcess()) transactionMode_ = fynNoMode;  // the parent's
   if (inTransaction()) return qoTransThisProcessExist;
-  process_ = ::getpid();
+  process_ = FynCurrentProcess();
   if (mode == fynRead) {
     if (VykMsg* cause = startRead()) {
       VykReportTrouble(VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_));
@@ -105,7 +106,8 @@ bool FynPageManager::haveOldReadersLeft() {
 }
 
 VykMsg* FynPageManager::checkWritable() const {
-  if (transactionMode_ == fynWrite && interop_.state == FynInteropState::running && process_ == ::getpid()) {
+  if (transactionMode_ == fynWrite && interop_.state == FynInteropState::running &&
+      process_ == FynCurrentProcess()) {
     return nullptr;
   }
   return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(interop_.state), name_);
@@ -179,7 +181,8 @@ VykMsg* FynPageManager::prepareCommit(std::uint32_t time) {
 
 VykMsg* FynPageManager::commit() {
   if (transactionMode_ == fynRead) return abort();
-  if (transactionMode_ != fynWrite || interop_.state != FynInteropState::ready || process_ != ::getpid()) {
+  if (transactionMode_ != fynWrite || interop_.state != FynInteropState::ready ||
+      process_ != FynCurrentProcess()) {
     return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(interop_.state), name_);
   }
   interop_.state = FynInteropState::committed;
@@ -233,7 +236,7 @@ VykMsg* FynPageManager::abort() {
     transactionMode_ = fynNoMode;
     return nullptr;
   }
-  if (process_ != ::getpid()) {  // the parent's goes on
+  if (process_ != FynCurrentProcess()) {  // the parent's goes on
     transactionMode_ = fynNoMode;
     interop_.saveTime = 0;
     pool_.reset();

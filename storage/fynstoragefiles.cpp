@@ -45,7 +45,7 @@ VykMsg* FynStorageFiles::open(const VykString& name, FynMode mode, FynPageManage
 VykMsg* FynStorageFiles::create(const VykString& name, const FynPageManagerLayout& layout,
                                 FynPageManager*& file) {
   if (files_.empty()) {
-    process_ = ::getpid();
+    process_ = FynCurrentProcess();
     bool leftOver = false;
     if (lock(leftOver) != qoTransSuccess) {
       handler_.internal(1360, lockName_);
@@ -113,7 +113,7 @@ FynTransResult FynStorageFiles::refuse(VykMsg* cause, std::int32_t number, const
 }
 
 FynTransResult FynStorageFiles::start(FynMode mode) {
-  if (process_ != ::getpid()) leaveToParent();
+  if (process_ != FynCurrentProcess()) leaveToParent();
   if (inTransaction()) return qoTransThisProcessExist;
   recovery_ = FynRecovery::none;
   const FynTransResult result = mode == fynWrite ? startWrite() : startRead();
@@ -128,7 +128,7 @@ FynTransResult FynStorageFiles::start(FynMode mode) {
 void FynStorageFiles::leaveToParent() {
   for (const auto& file : files_) file->abort();
   lock_.reset();
-  process_ = ::getpid();
+  process_ = FynCurrentProcess();
   mode_ = fynNoMode;
   isNew_ = isReady_ = commitHasBegun_ = false;
   knownTime_ = 0;
@@ -237,7 +237,7 @@ FynTransResult FynStorageFiles::rollBack() {
 }
 
 FynTransResult FynStorageFiles::recover(bool forward) {
-  if (process_ != ::getpid()) leaveToParent();
+  if (process_ != FynCurrentProcess()) leaveToParent();
   if (inTransaction()) return qoTransThisProcessExist;
   bool leftOver = false;
   FynTransResult result = lock(leftOver);
@@ -285,7 +285,7 @@ VykMsg* FynStorageFiles::commit() {
 }
 
 VykMsg* FynStorageFiles::abort() {
-  if (process_ != ::getpid()) leaveToParent();
+  if (process_ != FynCurrentProcess()) leaveToParent();
   VykMsg* cause = nullptr;
   if (mode_ == fynWrite && isNew_) {
     // Whatever was committed belongs to files that go.

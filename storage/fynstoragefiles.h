@@ -17,11 +17,10 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <sys/types.h>
-#include <unistd.h>
 #include <vector>
 
 #include "platform/fynerrorhandler.h"
+#include "platform/fynprocess.h"
 #include "platform/vykerror.h"
 #include "platform/vykstring.h"
 #include "platform/w32file.h"
@@ -105,7 +104,7 @@ class FynStorageFiles {
   bool isWritable_ = false;                             // all of them
   std::unique_ptr<VykAbsBinaryFile> lock_;              // while this object holds it
 
-  pid_t process_ = ::getpid();  // that runs the transaction
+  pid_t process_ = FynCurrentProcess();  // that runs the transaction
   FynMode mode_ = fynNoMode;
   bool isNew_ = false;  // the transaction makes the files
   bool isReady_ = false;

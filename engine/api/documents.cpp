@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "documents/components/fyncontainer.h"
 #include "documents/framework/fynrecordclass.h"
 #include "engine/api/transaction.h"
 #include "platform/fynhost.h"
@@ -19,23 +20,22 @@ struct File {
   std::uint32_t length = 0;
 };
 
-// False, with a message, when there is no such file, or when storage keys can't hold its length.
-bool findFile(sTRANStag& transaction, const iDB& database, std::string_view name, std::int32_t failure,
+// False, with a message, when there is no such file, or when storage keys can't hold its length. Readers find
+// it open.
+bool findFile(sTRANStag& transaction, iDB& database, std::string_view name, std::int32_t failure,
               File& found) {
-  found.path = qoResolvePath(database.path(), name);
-  std::unique_ptr<VykAbsBinaryFile> file;
-  if (VykMsg* cause = VykBinaryFileOpenRead(found.path.c_str(), file)) {
+  found.path = FynContainer::resolve(database, name);
+  FynContainer file;
+  if (VykMsg* cause = file.open(database, name)) {
+    const bool isTooLarge = cause->previous() && cause->previous()->errorCode() == VYK_CANNOT_SEEK;
     VykReportWarning(cause);
+    if (isTooLarge) return false;
     database.handler().internal(failure, found.path);
     transaction.code = transactionNoFile;
     return false;
   }
-  VykFileOffset length;
-  VykMsg* cause = file->getLength(length);
-  if (!cause && length.magnitude() > 0xffffffff) cause = VykError(VYK_CANNOT_SEEK, length, found.path);
-  VykReportWarning(cause);
-  found.length = static_cast<std::uint32_t>(length.magnitude());
-  return !cause;
+  found.length = file.length();
+  return true;
 }
 
 // Adds a file to the end of another, which stays as it was after a failure.
