@@ -34,7 +34,7 @@ bool isBefore(const posting& a, const posting& b) {
 }
 
 std::uint32_t hashOf(const FynTextBuffer& text) {
-  const FynTextBuffer::Head head = text.head();
+  const FynWordHead head = FynWordHead::of(text);
   const bool isShort = text.length() <= static_cast<std::int32_t>(sizeof head);
   return static_cast<std::uint32_t>(isShort ? head.hash() : std::hash<std::string_view>{}(text.view()));
 }
@@ -43,7 +43,7 @@ std::uint32_t hashOf(const FynTextBuffer& text) {
 
 // Behind it stands its text, if that is longer than the head.
 struct alignas(lineSize) FynWordTable::Word {
-  FynTextBuffer::Head head;
+  FynWordHead head;
   std::uint32_t length;            // of the text
   std::uint32_t count;             // of the postings
   std::uint32_t cursor, blockEnd;  // in the last block
@@ -136,7 +136,7 @@ void FynWordTable::expect(const FynTokenList& tokens, std::span<const std::uint1
 }
 
 FynWordTable::Word* FynWordTable::find(const FynTextBuffer& text) {
-  const FynTextBuffer::Head head = text.head();
+  const FynWordHead head = FynWordHead::of(text);
   const auto length = static_cast<std::uint32_t>(text.length());
   const bool isShort = length <= sizeof head;
   const std::uint32_t hash = hashOf(text);
@@ -153,7 +153,7 @@ FynWordTable::Word* FynWordTable::find(const FynTextBuffer& text) {
   return &word;
 }
 
-FynWordTable::Word& FynWordTable::newWord(const FynTextBuffer::Head& head, std::string_view text) {
+FynWordTable::Word& FynWordTable::newWord(const FynWordHead& head, std::string_view text) {
   Word& word = *new (memory_.get() + take(sizeof(Word))) Word{};
   word.head = head;
   word.length = static_cast<std::uint32_t>(text.size());

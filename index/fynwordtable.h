@@ -22,6 +22,7 @@
 #include "index/fynnotedposting.h"
 #include "index/fynwordsource.h"
 #include "language/framework/fynlanguagesystem.h"
+#include "language/framework/fynwordhead.h"
 
 class FynWordTable final : public FynWordSource {
  public:
@@ -67,7 +68,7 @@ class FynWordTable final : public FynWordSource {
   std::uint32_t take(std::size_t size);
   // A word that is not there yet joins the table; null when there is no room.
   Word* find(const FynTextBuffer& text);
-  Word& newWord(const FynTextBuffer::Head& head, std::string_view text);
+  Word& newWord(const FynWordHead& head, std::string_view text);
   bool growSlots();
   bool append(Word& word, const posting& found);
   void copyBehind(Word& word, std::span<const unsigned char> bytes);

@@ -11,8 +11,6 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
-#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -51,27 +49,6 @@ class FYN_EXPORT FynTextBuffer {
   std::int32_t maxLength() const { return maxLength_; }
   std::int32_t position() const { return position_; }
   std::string_view view() const { return {data_, static_cast<std::size_t>(length_)}; }
-  // The first 16 bytes, zeros where the text is shorter: so short texts compare and hash as numbers.
-  struct Head {
-    std::uint64_t first, second;
-    bool operator==(const Head&) const = default;
-    std::size_t hash() const { return (first ^ std::rotl(second, 29)) * 0x9E3779B97F4A7C15U >> 32; }
-  };
-  Head head() const {
-    static constexpr auto mask = [] {
-      std::array<unsigned char, 32> bytes{};
-      std::fill_n(bytes.begin(), 16, static_cast<unsigned char>(0xFF));
-      return bytes;
-    }();
-    Head bytes{}, kept;
-    std::memcpy(&kept, mask.data() + 16 - std::min(length_, 16), sizeof kept);
-    if (capacity_ >= 16) {
-      std::memcpy(&bytes, data_, sizeof bytes);
-    } else if (length_ > 0) {
-      std::memcpy(&bytes, data_, static_cast<std::size_t>(length_));
-    }
-    return {bytes.first & kept.first, bytes.second & kept.second};
-  }
   // These keep within bounds.
   void position(std::int32_t position);
   void length(std::int32_t length);
@@ -91,11 +68,6 @@ class FYN_EXPORT FynTextBuffer {
     length_ = static_cast<std::int32_t>(to - from);
     position_ = 0;
     return nullptr;
-  }
-  // Takes a text of up to 16 bytes from its head.
-  VykMsg* assignHead(const Head& head, std::int32_t length) {
-    return assignRange({reinterpret_cast<const char*>(&head), sizeof head}, 0,
-                       static_cast<std::size_t>(length));
   }
   // Uses the caller's memory, with `count` bytes of text.
   void borrow(char* data, std::int32_t count);

@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <utility>
 
+#include "language/framework/fynwordhead.h"
 #include "resources/lss.h"
 #include "schema/fyncharmap.h"
 
@@ -119,14 +120,14 @@ void FynStemPorterEnglish::resize(std::size_t size) {
 }
 
 void FynStemPorterEnglish::makeRoom(std::size_t size) {
-  const std::size_t room = tailSize + size + sizeof(FynTextBuffer::Head);
+  const std::size_t room = tailSize + size + sizeof(FynWordHead);
   if (buffer_.size() < room) buffer_.resize(room);
 }
 
 // Copies sixteen bytes at once, so that the processor need not guess how many a short word has, and takes the
 // tail from them, as reading it would have to wait until they are written.
 void FynStemPorterEnglish::take(const FynTextBuffer& word) {
-  const FynTextBuffer::Head head = word.head();
+  const FynWordHead head = FynWordHead::of(word);
   size_ = word.view().size();
   makeRoom(size_);
   std::memcpy(buffer_.data() + tailSize, &head, sizeof head);

@@ -88,7 +88,7 @@ VykMsg* FynStopWordStd8Bit::bind(FynLanguageSystem& system) {
 void FynStopWordStd8Bit::take(const FynStrHash& table) {
   entries_.resize(1);
   eachWord(table, [&](std::string_view word) {
-    entries_.push_back({std::string(word), FynTextBuffer(word).head()});
+    entries_.push_back({std::string(word), FynWordHead::of(FynTextBuffer(word))});
     return nullptr;
   });
   index();
@@ -112,7 +112,7 @@ void FynStopWordStd8Bit::index() {
 }
 
 template <typename Equals>
-bool FynStopWordStd8Bit::contains(const FynTextBuffer::Head& head, Equals&& equals) const {
+bool FynStopWordStd8Bit::contains(const FynWordHead& head, Equals&& equals) const {
   for (std::size_t i = head.hash();; ++i) {
     const std::uint32_t place = places_[i & (places_.size() - 1)];
     const bool isFound = equals(entries_[place]);
@@ -123,7 +123,7 @@ bool FynStopWordStd8Bit::contains(const FynTextBuffer::Head& head, Equals&& equa
 // Every other word of a text is a stop word, so nothing here branches on the answer: the processor would
 // guess wrong as often as not.
 bool FynStopWordStd8Bit::isStopWord(const FynTextBuffer& word) const {
-  const FynTextBuffer::Head head = word.head();
+  const FynWordHead head = FynWordHead::of(word);
   const std::size_t size = word.view().size();
   if (size > sizeof head)
     return contains(head, [&](const Entry& entry) { return entry.word == word.view(); });

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "language/framework/fynlanguagesystem.h"
+#include "language/framework/fynwordhead.h"
 
 struct FynStrHash;
 
@@ -42,7 +43,7 @@ class FynStopWordStd8Bit : public FynStopWordList {
  private:
   struct Entry {
     std::string word;
-    FynTextBuffer::Head head;
+    FynWordHead head;
   };
   class Iterator;
 
@@ -52,7 +53,7 @@ class FynStopWordStd8Bit : public FynStopWordList {
 
   // Whether an entry among those with the hash of this head equals what is looked for.
   template <typename Equals>
-  bool contains(const FynTextBuffer::Head& head, Equals&& equals) const;
+  bool contains(const FynWordHead& head, Equals&& equals) const;
 
   VykString fileName_;
   // In the order in which they are stored, behind an entry that no word equals.

@@ -253,19 +253,19 @@ VykMsg* FynLanguageSystemFrame::processTokens(FynTokenList& tokens, unsigned fla
 
 VykMsg* FynLanguageSystemFrame::stem(FynToken& token) {
   FynTextBuffer& text = token.text();
-  const FynTextBuffer::Head word = text.head();
+  const FynWordHead word = FynWordHead::of(text);
   const std::int32_t length = text.length();
   KnownStem& known = stems_[word.hash() % stems_.size()];
   if (known.word == word && known.wordLength == length) {
     token.set(FynToken::stemmed, known.isStemmed);
-    return text.assignHead(known.stem, known.stemLength);
+    return known.stem.putInto(text, known.stemLength);
   }
   if (isStemmable(token.view())) {
     if (VykMsg* message = stemmer_->stem(token)) return message;
   }
   constexpr std::int32_t most = sizeof word;
   if (length <= most && text.length() <= most) {
-    known = {word, text.head(), length, text.length(), token.is(FynToken::stemmed)};
+    known = {word, FynWordHead::of(text), length, text.length(), token.is(FynToken::stemmed)};
   }
   return nullptr;
 }

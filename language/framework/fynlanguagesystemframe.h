@@ -9,6 +9,7 @@
 #pragma once
 
 #include "language/framework/fynlanguagesystem.h"
+#include "language/framework/fynwordhead.h"
 
 class FynLanguageSystemFrame : public FynLanguageSystem {
  public:
@@ -83,7 +84,7 @@ class FynLanguageSystemFrame : public FynLanguageSystem {
   // Short words and their stems, at a place that the word decides: most words of a text have been there
   // before, and to compare one costs a fraction of stemming it.
   struct KnownStem {
-    FynTextBuffer::Head word, stem;
+    FynWordHead word, stem;
     std::int32_t wordLength, stemLength;
     bool isStemmed;
   };
