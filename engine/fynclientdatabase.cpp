@@ -1,6 +1,7 @@
 #include "engine/fynclientdatabase.h"
 
 #include "engine/fynenvironment.h"
+#include "engine/fynhighlighter.h"
 #include "platform/fynhost.h"
 #include "query/language/fynquerybuilder.h"
 #include "query/results/fyncollecthits.h"
@@ -25,6 +26,7 @@ bool FynClientDatabase::close() {
   if (!inTransaction()) {
     closeDocument();
     replaceHits({});
+    self_.reset();
     parser_.reset();
     queryWords_ = {};
     domain = {};
@@ -46,7 +48,8 @@ bool FynClientDatabase::synonyms(std::string_view, std::string&) {
   return false;
 }
 
-VykMsg* FynClientDatabase::read(std::string_view text, FynQueryParser::Mode mode, FynQueryExpression& query) {
+VykMsg* FynClientDatabase::readQuery(std::string_view text, FynQueryParser::Mode mode,
+                                     FynQueryExpression& query) {
   if (!parser_) parser_ = std::make_unique<FynQueryParser>(languageSystem(), settings());
   FynQueryTokenStream tokens(*parser_, *this, mode);
   if (VykMsg* cause = tokens.read(text)) return cause;
@@ -55,7 +58,7 @@ VykMsg* FynClientDatabase::read(std::string_view text, FynQueryParser::Mode mode
 
 VykMsg* FynClientDatabase::collect(std::string_view text, FynDynArrayPointer& hits) {
   FynQueryExpression query;
-  if (VykMsg* cause = read(text, FynQueryParser::searching, query)) return cause;
+  if (VykMsg* cause = readQuery(text, FynQueryParser::searching, query)) return cause;
   if (lengthsReadAt_ != indexState()) lengths_.forget();
   lengthsReadAt_ = indexState();
   FynInterrupt interrupt = environment_.interrupt();
@@ -100,6 +103,22 @@ bool FynClientDatabase::applyDomain(FynDynArrayPointer& hits) const {
 void FynClientDatabase::replaceHits(VykPointer<FynHitList> hits) {
   if (hits_ && !hits_->saved) hits_->releaseHits();
   hits_ = std::move(hits);
+  highlighter_.reset();
+}
+
+std::weak_ptr<FynClientDatabase> FynClientDatabase::opening() {
+  // It belongs to its environment; here it only says that it is open.
+  if (!self_) self_ = {this, [](FynClientDatabase*) {}};
+  return self_;
+}
+
+FynHighlighter* FynClientDatabase::hitHighlighter() {
+  if (highlighter_ || !hits_) return highlighter_.get();
+  std::string query;
+  VykMsg* cause = hits_->getQuery(query);
+  if (!cause) cause = FynHighlighter::create(*this, query, false, highlighter_);
+  VykReportTrouble(cause);
+  return highlighter_.get();
 }
 
 unsigned FynClientDatabase::scanFlags() {

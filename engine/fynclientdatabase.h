@@ -15,6 +15,7 @@
 #include "query/results/fynsearchdomain.h"
 
 class FynEnvironment;
+class FynHighlighter;
 
 class FynClientDatabase final : public iDB, private FynQueryReferences {
  public:
@@ -23,11 +24,16 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   ~FynClientDatabase() override;
 
   FynEnvironment& environment() const { return environment_; }
+  // For what lives on its own and needs the database: it points to nothing once this is closed.
+  std::weak_ptr<FynClientDatabase> opening();
   bool close() override;
 
   // The hits become the current ones, and the search joins the history. Gives their number, or -1 for a
   // failure.
   std::int32_t search(std::string_view query, bool ranked);
+  // Finds the words of the last search in documents; null before the first one.
+  FynHighlighter* hitHighlighter();
+  VykMsg* readQuery(std::string_view text, FynQueryParser::Mode mode, FynQueryExpression& query);
   // As texts and queries are scanned for this index.
   unsigned scanFlags();
   // Null before the first search.
@@ -49,7 +55,6 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   bool earlierSearch(std::int32_t number, Search& search) override;
   bool synonyms(std::string_view word, std::string& query) override;
 
-  VykMsg* read(std::string_view text, FynQueryParser::Mode mode, FynQueryExpression& query);
   VykMsg* collect(std::string_view text, FynDynArrayPointer& hits);
   bool applyDomain(FynDynArrayPointer& hits) const;
   void replaceHits(VykPointer<FynHitList> hits);
@@ -60,5 +65,7 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   std::uint32_t lengthsReadAt_ = 0;  // the state of the index
   FynQueryWords queryWords_;         // of the last search
   VykPointer<FynHitList> hits_;
+  std::unique_ptr<FynHighlighter> highlighter_;  // for the current hits
   FynView document_, lines_;
+  std::shared_ptr<FynClientDatabase> self_;  // while it is open
 };

@@ -227,4 +227,41 @@ TEST_F(ApiDatabaseTest, ShowsFieldsAndWords) {
   EXPECT_EQ(next(sea), "ZEBRA");
 }
 
+TEST_F(ApiDatabaseTest, MarksTheWordsOfQueriesInDocuments) {
+  write("one.txt", "A white bird\nand the white\nwhale; a whale\n");
+  sDatabase* sea = make("sea");
+  add(sea, {"one.txt"});
+  ASSERT_EQ(sSearchDB(sea, "\"white whale\"", 0), 1) << messages();
+  EXPECT_EQ(sNumDocHitsDB(sea, 1), 2) << "the other ones don't stand beside each other";
+  sDOCHITtag hits[3];
+  ASSERT_EQ(sGetDocHitsDB(sea, 1, hits, 0, 3), 2);
+  EXPECT_EQ(hits[0].position, 2);
+  EXPECT_EQ(hits[1].position, 3);
+  ASSERT_EQ(sSeekToDocDB(sea, 1, nullptr), 1);
+  EXPECT_EQ(sJmpDocDB(sea, 1), 1);
+  char line[100];
+  EXPECT_EQ(sGetDocLineDB(sea, 0, line, sizeof line), 1);
+  EXPECT_STREQ(line, "and the white\n");
+
+  sHighlighter* highlighter = sCreateHighlighterDB(sea, "wh* @text", 0);
+  sHIGHLIGHTtag found[9];
+  const auto places = [&](int count) {
+    std::string text;
+    for (int i = 0; i < count; ++i) {
+      const sHIGHLIGHTtag& at = found[i];
+      text += std::to_string(at.line) + ":" + std::to_string(at.lineOffset) + "+" +
+              std::to_string(at.length) + "=" + std::to_string(at.fieldOffset) + " ";
+    }
+    return text;
+  };
+  EXPECT_EQ(places(sGetDocHighlights(highlighter, 1, 0, found, 0, 9)), "0:2+5=2 1:8+5=21 2:0+5=27 2:9+5=36 ");
+  EXPECT_EQ(places(sGetDocHighlights(highlighter, 1, 0, found, 3, 9)), "2:9+5=36 ");
+  write("two.txt", "and whales\n");
+  EXPECT_EQ(places(sGetFileHighlights(highlighter, "two.txt", 0, found, 0, 9)), "0:4+6=4 ") << messages();
+  EXPECT_EQ(sGetFileHighlights(highlighter, "missing.txt", 0, found, 0, 9), -1);
+  EXPECT_EQ(sCloseDB(sea), 1);
+  EXPECT_EQ(sGetDocHighlights(highlighter, 2, 0, found, 0, 9), -1) << "its database is closed";
+  EXPECT_EQ(sFreeHighlighter(highlighter), 0);
+}
+
 }  // namespace

@@ -311,6 +311,48 @@ int sBarDB(sDatabase* database, int* scores, int count);
 int sSwapHitsDB(sDatabase* database, int one, int other); /* counted from 1 */
 
 /*
+ * Where the words of the current hits' query stand in a document: how many places there are, or -1 for a
+ * failure; and some of them, from the first one on (0): the number written.
+ */
+typedef struct __attribute__((packed)) sDOCHITtag {
+  unsigned field;
+  unsigned short position; /* counted in words */
+} sDOCHITtag;
+
+int sNumDocHitsDB(sDatabase* database, int docid);
+int sGetDocHitsDB(sDatabase* database, int docid, sDOCHITtag* hits, int first, int count);
+/* In the current document, to the next line with a hit: its field, 0 when there is none, or -1. */
+int sJmpDocDB(sDatabase* database, int docid);
+/*
+ * Walks through the hits in a piece of a field, `window` bytes from *position on. Begin with *length and
+ * *advanced 0, and leave the rest: 2, and the bytes of the next hit, until it returns 1.
+ */
+int sLocateDocHitsDB(sDatabase* database, int docid, int field, int unused, int window, unsigned* position,
+                     int* length, int* advanced);
+
+/*
+ * A highlighter finds the words of any query, also in files that are not in the database. The flags: 0 for
+ * the fields that are indexed, 1 for all, 2 for those that are displayed; 0x80 counts the lines of every
+ * field as displayed.
+ */
+typedef struct sHighlighter sHighlighter;
+typedef struct sHIGHLIGHTtag {
+  int field;
+  int line;        /* of those that are displayed, from 0 on; -1 in other fields */
+  int fieldOffset; /* in bytes from the beginning of the field */
+  unsigned short lineOffset, length;
+} sHIGHLIGHTtag;
+
+/* With keepStopWords the stop words of the query are searched too. Null for a failure. */
+sHighlighter* sCreateHighlighterDB(sDatabase* database, const char* query, int keepStopWords);
+/* Copy places from the first one on (0): the number written, or -1 for a failure. */
+int sGetDocHighlights(sHighlighter* highlighter, int docid, int flags, sHIGHLIGHTtag* highlights, int first,
+                      int most);
+int sGetFileHighlights(sHighlighter* highlighter, const char* file, int flags, sHIGHLIGHTtag* highlights,
+                       int first, int most);
+int sFreeHighlighter(sHighlighter* highlighter); /* 0, or -1 for null */
+
+/*
  * The documents that searches of a database are limited to: at first all. A copy of the limits can be kept
  * and brought back.
  */

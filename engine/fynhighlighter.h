@@ -1,0 +1,40 @@
+// FynHighlighter: finds where the words of a query stand in a document, or in a file outside of the database.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/fynclientdatabase.h"
+#include "query/results/fyndocumentwords.h"
+
+class FynHighlighter {
+ public:
+  struct Highlight {
+    FynPlace place;
+    FynTextPlace textPlace;
+  };
+  using Highlights = std::vector<Highlight>;
+
+  // With `keepStopWords` those of the query are words like others.
+  static VykMsg* create(FynClientDatabase& database, std::string_view query, bool keepStopWords,
+                        std::unique_ptr<FynHighlighter>& highlighter);
+
+  // In the order of the text. They stand until the next call, which may ask for the same ones again at no
+  // cost. Null, and a message, when the text can't be read, or when the database was closed.
+  const Highlights* inDocument(std::int32_t docid, FynDocumentWords::Fields fields, bool displaysAll);
+  const Highlights* inFile(std::string_view name, FynDocumentWords::Fields fields);
+
+ private:
+  FynHighlighter() = default;
+  VykMsg* read(FynClientDatabase& database, const FynView& view, FynDocumentWords::Fields fields,
+               bool displaysAll);
+
+  std::weak_ptr<FynClientDatabase> database_;
+  FynQueryExpression query_;
+  bool keepStopWords_ = false;
+  std::string text_;  // what the highlights are of; empty for none
+  Highlights highlights_;
+};
