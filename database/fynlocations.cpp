@@ -243,3 +243,8 @@ std::int32_t FynLocations::step(std::int32_t docid, std::int32_t offset) {
   std::uint32_t found = 0;
   return locations_->seekRecord(numberOf(docid), offset, found) ? static_cast<std::int32_t>(found) : 0;
 }
+
+std::int32_t FynLocations::atOrBehind(std::int32_t docid) {
+  std::uint32_t found = 0;
+  return locations_->findFrom(numberOf(std::max(docid, 0)), found) ? static_cast<std::int32_t>(found) : 0;
+}

@@ -61,6 +61,8 @@ class FynLocations {
 
   // Ids in their order: the one `offset` documents behind docid, or before it; 0 when there is none.
   std::int32_t step(std::int32_t docid, std::int32_t offset);
+  // The first document with at least that id; 0 when there is none.
+  std::int32_t atOrBehind(std::int32_t docid);
   std::int32_t first() { return locations_->firstNumber(); }
   std::int32_t last() { return locations_->lastNumber(); }
 

@@ -31,7 +31,7 @@ bool FynClientDatabase::close() {
     queryWords_ = {};
     domain = {};
     words = {};
-    fieldCursor = 0;
+    fieldCursor = documentCursor = 0;
   }
   return iDB::close();
 }
@@ -56,15 +56,18 @@ VykMsg* FynClientDatabase::readQuery(std::string_view text, FynQueryParser::Mode
   return FynQueryBuilder(languageSystem(), settings()).build(tokens, query);
 }
 
-VykMsg* FynClientDatabase::collect(std::string_view text, FynDynArrayPointer& hits) {
-  FynQueryExpression query;
-  if (VykMsg* cause = readQuery(text, FynQueryParser::searching, query)) return cause;
+VykMsg* FynClientDatabase::collect(const FynQueryExpression& query, FynDynArrayPointer& hits) {
   if (lengthsReadAt_ != indexState()) lengths_.forget();
   lengthsReadAt_ = indexState();
   FynInterrupt interrupt = environment_.interrupt();
   FynIndexSource source(index(), languageSystem(), lengths_, interrupt);
-  queryWords_ = FynQueryWords(query);
   return FynCollectHits(query, FynSearchedFields(settings()), source, schema().postMax(), hits);
+}
+
+VykMsg* FynClientDatabase::findHits(std::string_view text, FynDynArrayPointer& hits) {
+  FynQueryExpression query;
+  if (VykMsg* cause = readQuery(text, FynQueryParser::searching, query)) return cause;
+  return collect(query, hits);
 }
 
 std::int32_t FynClientDatabase::search(std::string_view text, bool ranked) {
@@ -72,9 +75,11 @@ std::int32_t FynClientDatabase::search(std::string_view text, bool ranked) {
   if (!reading) return -1;
   FynHistoryList& history = environment_.history();
   VykPointer<FynHitList> found(new FynHitList(history.queries(), ranked));
+  FynQueryExpression query;
   FynDynArrayPointer hits;
   VykMsg* cause = found ? found->setQuery(text) : VykError(VYK_MEMORY);
-  if (!cause) cause = collect(text, hits);
+  if (!cause) cause = readQuery(text, FynQueryParser::searching, query);
+  if (!cause) cause = collect(query, hits);
   if (!cause && !applyDomain(hits)) cause = VykError(VYK_MEMORY);
   if (cause) {
     VykReportTrouble(cause);
@@ -86,6 +91,7 @@ std::int32_t FynClientDatabase::search(std::string_view text, bool ranked) {
   found->setHits(std::move(hits));
   history.append(found);
   replaceHits(std::move(found));
+  queryWords_ = FynQueryWords(query);
   return hits_->size();
 }
 

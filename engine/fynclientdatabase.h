@@ -36,6 +36,8 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   VykMsg* readQuery(std::string_view text, FynQueryParser::Mode mode, FynQueryExpression& query);
   // As texts and queries are scanned for this index.
   unsigned scanFlags();
+  // The same, apart from the current hits, the history and the domain. Needs a transaction.
+  VykMsg* findHits(std::string_view query, FynDynArrayPointer& hits);
   // Null before the first search.
   FynHitList* hits() const { return hits_.get(); }
   // The first word in a text that the last search was for: see `FynFindQueryWord`.
@@ -49,13 +51,14 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
 
   FynSearchDomain domain;
   FynDictionaryCursor words;
-  std::int32_t fieldCursor = 0;  // the field that is handed out next, counted from 0
+  std::int32_t fieldCursor = 0;     // the field that is handed out next, counted from 0
+  std::int32_t documentCursor = 0;  // in the list of all documents
 
  private:
   bool earlierSearch(std::int32_t number, Search& search) override;
   bool synonyms(std::string_view word, std::string& query) override;
 
-  VykMsg* collect(std::string_view text, FynDynArrayPointer& hits);
+  VykMsg* collect(const FynQueryExpression& query, FynDynArrayPointer& hits);
   bool applyDomain(FynDynArrayPointer& hits) const;
   void replaceHits(VykPointer<FynHitList> hits);
 

@@ -15,3 +15,14 @@ bool FynOrdrdListFile::seekRecord(std::uint32_t n, std::int32_t offset, std::uin
   if (!check(tree().current(key, record), 2430, offset, n, name())) return false;
   return qoUnpackU32(key, found);
 }
+
+bool FynOrdrdListFile::findFrom(std::uint32_t n, std::uint32_t& found) {
+  std::string_view key, record;
+  if (count() == 0) return false;
+  if (find(n, record)) {
+    found = n;
+    return true;
+  }
+  // The cursor stands on the next record, or behind the last one.
+  return !tree().current(key, record) && qoUnpackU32(key, found);
+}

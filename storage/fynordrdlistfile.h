@@ -17,4 +17,6 @@ class FynOrdrdListFile : public FynRelativeFile {
   // The number of the record `offset` records behind record n, or before it for a negative offset. False
   // when there is none; that the file ends there is not reported.
   bool seekRecord(std::uint32_t n, std::int32_t offset, std::uint32_t& found);
+  // The first record whose number is at least n; false when there is none.
+  bool findFrom(std::uint32_t n, std::uint32_t& found);
 };

@@ -264,4 +264,51 @@ TEST_F(ApiDatabaseTest, MarksTheWordsOfQueriesInDocuments) {
   EXPECT_EQ(sFreeHighlighter(highlighter), 0);
 }
 
+TEST_F(ApiDatabaseTest, KeepsResultsAndListsDocuments) {
+  write("one.txt", "whale whale sea sea\n");
+  write("two.txt", "whale sea sea sea\n");
+  sDatabase* sea = make("sea");
+  int docid = 0;
+  EXPECT_EQ(sGetDLDB(sea, &docid), 0) << "there is none";
+  add(sea, {"two.txt", "one.txt", "two.txt", "two.txt"});
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  EXPECT_EQ(sDelRecordDB(transaction, 3), 1);
+  EXPECT_EQ(sProcessTransDB(transaction), 1);
+  EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1);
+
+  const auto list = [&](int (*next)(sDatabase*, int*)) {
+    std::string ids;
+    while (next(sea, &docid)) ids += std::to_string(docid) + " ";
+    return ids;
+  };
+  EXPECT_EQ(sNumDLDB(sea), 3);
+  EXPECT_EQ(list(sNextDLDB), "1 2 4 ");
+  EXPECT_EQ(list(sPrevDLDB), "2 1 ");
+  EXPECT_EQ(list(sGetDLDB), "1 2 4 ");
+  EXPECT_EQ(sFetchDLDB(sea, &docid), 0);
+  EXPECT_EQ(list(sPrevDLDB), "4 2 1 ");
+  EXPECT_EQ(sSetDLDB(sea, 3), 1);
+  EXPECT_EQ(list(sGetDLDB), "4 ") << "document 3 is gone";
+  EXPECT_EQ(sSeekDLDB(sea, QOSEEK_END, 1), 1);
+  EXPECT_EQ(sFetchDLDB(sea, &docid), 1);
+  EXPECT_EQ(docid, 2);
+  EXPECT_EQ(sSeekDLDB(sea, QOSEEK_SET, 5), 0);
+
+  sSearchResult* found = nullptr;
+  sHitIterator* hits = nullptr;
+  ASSERT_EQ(sDbCreateSearchResult(sea, "whale", 1, &found), 0) << messages();
+  ASSERT_EQ(sSrCreateIter(found, &hits), 0);
+  std::string ids;
+  sHLITEMtag hit{};
+  while (sHliGetItem(hits, &hit) == 0) ids += std::to_string(hit.docid) + " ";
+  EXPECT_EQ(ids, "2 1 4 ") << "of equal ones the oldest first";
+  EXPECT_EQ(sHliGetItem(hits, &hit), 348233);
+  EXPECT_EQ(sHliSeekItem(hits, QOSEEK_SET, -5), 0);
+  EXPECT_EQ(sCloseDB(sea), 1);
+  EXPECT_EQ(sHliGetItem(hits, &hit), 0);
+  EXPECT_EQ(hit.database, nullptr);
+  EXPECT_EQ(sHliFree(hits) + sSrFree(found), 0);
+}
+
 }  // namespace

@@ -396,6 +396,40 @@ int sSaveAsHitsDB(sDatabase* database);
 int sDwnLdHitsDB(sDatabase* database, sHITtag* hits, int capacity);
 
 /*
+ * A result that is yours until you free it, apart from the current hits, the history and the domain.
+ * Iterators go through it, and are yours too. Functions return 0, 348233 at the end of the hits, or another
+ * code for a failure.
+ */
+typedef struct sSearchResult sSearchResult;
+typedef struct sHitIterator sHitIterator;
+typedef struct sHLITEMtag {
+  sDatabase* database; /* null once it is closed */
+  int docid, score;
+} sHLITEMtag;
+
+int sDbCreateSearchResult(sDatabase* database, const char* query, int ranked, sSearchResult** result);
+int sSrFree(sSearchResult* result);
+int sSrNum(sSearchResult* result, int* count);
+int sSrCreateIter(sSearchResult* result, sHitIterator** iterator);
+int sHliGetItem(sHitIterator* iterator, sHLITEMtag* item);        /* the next one */
+int sHliSeekItem(sHitIterator* iterator, int whence, int offset); /* stops at the ends */
+int sHliTellItem(sHitIterator* iterator, int* position);
+int sHliNum(sHitIterator* iterator, int* count);
+int sHliFree(sHitIterator* iterator);
+/* A number that grows with every commit, about the seconds since 1970: 0, or 1 for a failure. */
+int sDbLatestTimeStamp(sDatabase* database, unsigned* time);
+
+/* All documents, by rising ids. sNumDLDB takes all open databases too. */
+int sNumDLDB(sDatabase* database);
+int sSeekDLDB(sDatabase* database, int whence, int offset);
+int sSetDLDB(sDatabase* database, int docid);
+int sFetchDLDB(sDatabase* database, int* docid); /* the document at the cursor, which stays */
+int sGetDLDB(sDatabase* database, int* docid);   /* the same, and the cursor moves on */
+int sNextDLDB(sDatabase* database,
+              int* docid); /* the cursor moves first; but at first to the first document */
+int sPrevDLDB(sDatabase* database, int* docid);
+
+/*
  * Fields. They have numbers from 1 on, which never change. These functions take all open databases too: then
  * the one with the most fields answers, and changes go to all.
  */
