@@ -75,12 +75,13 @@ VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffe
     if (VykMsg* cause = languageSystem_.scanTokens(text, tokens_, firstCut, flags)) return cause;
     isCut = firstCut >= 0 && !whole;
     const std::size_t count = isCut ? static_cast<std::size_t>(firstCut) : tokens_.count();
-    table_.expect(tokens_, chooseTerms(count));
-    for (const std::uint16_t term : terms_) {
-      FynToken& token = tokens_[term];
+    chooseTerms(count);
+    table_.expect(hashes_);
+    for (std::size_t i = 0; i < terms_.size(); ++i) {
+      FynToken& token = tokens_[terms_[i]];
       passTo(token.sourcePosition());
       taken = std::max<std::size_t>(taken, token.sourcePosition() + token.sourceLength());
-      if (VykMsg* cause = addWord(token, field, mode)) return cause;
+      if (VykMsg* cause = addWord(token, hashes_[i], field, mode)) return cause;
       ++added;
     }
   }
@@ -93,18 +94,20 @@ VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffe
 }
 
 // Without a branch: about every other word is a stop word, and the processor can't guess which.
-std::span<const std::uint16_t> FynMemoryIndexer::chooseTerms(std::size_t count) {
+void FynMemoryIndexer::chooseTerms(std::size_t count) {
   terms_.resize(count);
+  hashes_.resize(count);
   std::size_t chosen = 0;
   for (std::size_t i = 0; i < count; ++i) {
     terms_[chosen] = static_cast<std::uint16_t>(i);
+    hashes_[chosen] = FynWordTable::hashOf(tokens_[i].text());
     chosen += !tokens_[i].is(FynToken::stopWord);
   }
   terms_.resize(chosen);
-  return terms_;
+  hashes_.resize(chosen);
 }
 
-VykMsg* FynMemoryIndexer::addWord(FynToken& token, int field, int mode) {
+VykMsg* FynMemoryIndexer::addWord(FynToken& token, std::uint32_t hash, int field, int mode) {
   if (token.is(FynToken::number) && token.text().length() < numberWidth) {
     std::uint32_t value = 0;
     if (languageSystem_.stringOps().parseUnsigned(token.view(), value)) {
@@ -112,6 +115,7 @@ VykMsg* FynMemoryIndexer::addWord(FynToken& token, int field, int mode) {
     }
     // So that numbers stand in their order.
     if (VykMsg* cause = token.text().justify(numberWidth, '0', false)) return cause;
+    hash = FynWordTable::hashOf(token.text());
   }
   constexpr std::int32_t wordsBetweenQuestions = 1024;
   if (++words_[static_cast<std::size_t>(mode)] % wordsBetweenQuestions == 0 && interrupt_ &&
@@ -123,27 +127,27 @@ VykMsg* FynMemoryIndexer::addWord(FynToken& token, int field, int mode) {
   const std::int32_t position = positions_[place]++;
   const posting found{docid_, mode == add ? 1 : -1, options_.indexSize == tiny ? 1 : field,
                       options_.indexSize <= standard ? position : 0, segments_[place]};
-  return addPosting(token.text(), found);
+  return addPosting(found, token.text(), hash);
 }
 
-template <typename Word>
-VykMsg* FynMemoryIndexer::addPosting(Word&& word, const posting& found) {
-  if (table_.add(word, found)) return nullptr;
+template <typename... Place>
+VykMsg* FynMemoryIndexer::addPosting(const posting& found, const Place&... place) {
+  if (table_.add(place..., found)) return nullptr;
   if (VykMsg* cause = spill()) return cause;
-  return table_.add(word, found) ? nullptr : VykError(QE2_NO_INDEXER);
+  return table_.add(place..., found) ? nullptr : VykError(QE2_NO_INDEXER);
 }
 
 VykMsg* FynMemoryIndexer::indexNumber(std::int32_t value, std::int32_t docid, int field, int mode) {
   if (!index_.hasNumbers()) return nullptr;
   const auto list = static_cast<std::uint8_t>(field);
-  return addPosting(list, {docid, mode == add ? 1 : -1, options_.indexSize == tiny ? 1 : field, value, 1});
+  return addPosting({docid, mode == add ? 1 : -1, options_.indexSize == tiny ? 1 : field, value, 1}, list);
 }
 
 VykMsg* FynMemoryIndexer::recordIndexed(std::int32_t length, std::int32_t docid) {
   ++records_[add];
   if (!index_.hasLengths()) return nullptr;
   index_.addToTotal(length);
-  return addPosting(std::uint8_t{0}, {docid, 1, 1, length, 1});
+  return addPosting({docid, 1, 1, length, 1}, std::uint8_t{0});
 }
 
 VykMsg* FynMemoryIndexer::recordRemoved(std::int32_t docid) {

@@ -61,10 +61,11 @@ class FynMemoryIndexer final : public FynIndexerMixin {
  private:
   VykMsg* scanText(int field, int mode, bool whole, FynTextBuffer& text, std::int32_t& added);
   // Of the first tokens, those that are no stop words.
-  std::span<const std::uint16_t> chooseTerms(std::size_t count);
-  VykMsg* addWord(FynToken& token, int field, int mode);
-  template <typename Word>
-  VykMsg* addPosting(Word&& word, const posting& found);
+  void chooseTerms(std::size_t count);
+  VykMsg* addWord(FynToken& token, std::uint32_t hash, int field, int mode);
+  // The place is what the table asks for.
+  template <typename... Place>
+  VykMsg* addPosting(const posting& found, const Place&... place);
   // Writes the table to a run, and merges runs so that there are never many.
   VykMsg* spill();
   VykMsg* addRun(FynWordSource& words, int level);
@@ -80,7 +81,8 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   const std::size_t memory_;
   FynWordTable table_;
   FynTokenList tokens_{125};
-  std::vector<std::uint16_t> terms_;  // the indexes of those that are indexed
+  std::vector<std::uint16_t> terms_;   // the indexes of those that are indexed
+  std::vector<std::uint32_t> hashes_;  // and their hashes in the table
 
   std::array<std::int32_t, 2> words_{}, records_{};  // by mode
   std::int32_t docid_ = 0;

@@ -33,12 +33,6 @@ bool isBefore(const posting& a, const posting& b) {
   return a.doc == b.doc ? a < b : a.doc < b.doc;
 }
 
-std::uint32_t hashOf(const FynTextBuffer& text) {
-  const FynWordHead head = FynWordHead::of(text);
-  const bool isShort = text.length() <= static_cast<std::int32_t>(sizeof head);
-  return static_cast<std::uint32_t>(isShort ? head.hash() : std::hash<std::string_view>{}(text.view()));
-}
-
 }  // namespace
 
 // Behind it stands its text, if that is longer than the head.
@@ -69,8 +63,9 @@ FynWordTable::FynWordTable(FynLanguageSystem& languageSystem, std::size_t memory
 void FynWordTable::clear() {
   key_ = {};
   used_ = lineSize;  // so that no word lies at 0
-  wordCount_ = keySizes_ = nextWord_ = 0;
+  wordCount_ = nextWord_ = 0;
   slots_.assign(firstSlots, Slot{});
+  reserved_ = firstSlots * sizeof(Slot);
   lists_.fill(0);
   keys_.clear();
   sorted_.clear();
@@ -93,13 +88,6 @@ std::string_view FynWordTable::keyAt(std::uint32_t place) const {
   return {keys_.data() + place + 1, static_cast<unsigned char>(keys_[place])};
 }
 
-// Less what `sort` will need.
-std::size_t FynWordTable::room() const {
-  const std::size_t taken =
-      used_ + slots_.size() * sizeof(Slot) + wordCount_ * sizeof(SortedWord) + keySizes_;
-  return size_ - std::min(size_, taken);
-}
-
 std::uint32_t FynWordTable::take(std::size_t size) {
   const std::size_t place = used_;
   used_ += (size + lineSize - 1) / lineSize * lineSize;
@@ -117,29 +105,27 @@ bool FynWordTable::growSlots() {
     while (grown[at].word != 0) at = (at + 1) & mask;
     grown[at] = slot;
   }
+  reserved_ += slots_.size() * sizeof(Slot);
   slots_.swap(grown);
   return true;
 }
 
-void FynWordTable::expect(const FynTokenList& tokens, std::span<const std::uint16_t> chosen) {
-  std::array<const Slot*, 256> slots;
-  chosen = chosen.first(std::min(chosen.size(), slots.size()));
-  const std::size_t mask = slots_.size() - 1;
-  for (std::size_t i = 0; i < chosen.size(); ++i) {
-    slots[i] = &slots_[hashOf(tokens[chosen[i]].text()) & mask];
-    __builtin_prefetch(slots[i]);
-  }
-  for (std::size_t i = 0; i < chosen.size(); ++i) __builtin_prefetch(memory_.get() + slots[i]->word, 1);
-  for (std::size_t i = 0; i < chosen.size(); ++i) {
-    if (slots[i]->word) __builtin_prefetch(memory_.get() + wordAt(slots[i]->word).cursor, 1);
-  }
+std::uint32_t FynWordTable::hashOf(const FynTextBuffer& text) {
+  const FynWordHead head = FynWordHead::of(text);
+  const bool isShort = text.length() <= static_cast<std::int32_t>(sizeof head);
+  return static_cast<std::uint32_t>(isShort ? head.hash() : std::hash<std::string_view>{}(text.view()));
 }
 
-FynWordTable::Word* FynWordTable::find(const FynTextBuffer& text) {
+void FynWordTable::expect(std::span<const std::uint32_t> hashes) const {
+  const std::size_t mask = slots_.size() - 1;
+  for (const std::uint32_t hash : hashes) __builtin_prefetch(&slots_[hash & mask]);
+  for (const std::uint32_t hash : hashes) __builtin_prefetch(memory_.get() + slots_[hash & mask].word, 1);
+}
+
+FynWordTable::Word* FynWordTable::find(const FynTextBuffer& text, std::uint32_t hash) {
   const FynWordHead head = FynWordHead::of(text);
   const auto length = static_cast<std::uint32_t>(text.length());
   const bool isShort = length <= sizeof head;
-  const std::uint32_t hash = hashOf(text);
   const std::size_t mask = slots_.size() - 1;
   std::size_t at = hash & mask;
   for (; slots_[at].word != 0; at = (at + 1) & mask) {
@@ -147,7 +133,7 @@ FynWordTable::Word* FynWordTable::find(const FynTextBuffer& text) {
     Word& word = wordAt(slots_[at].word);
     if (word.head == head && word.length == length && (isShort || textOf(word) == text.view())) return &word;
   }
-  if (2 * wordCount_ >= slots_.size()) return growSlots() ? find(text) : nullptr;
+  if (2 * wordCount_ >= slots_.size()) return growSlots() ? find(text, hash) : nullptr;
   Word& word = newWord(head, text.view());
   slots_[at] = {hash, placeOf(word)};
   return &word;
@@ -162,13 +148,13 @@ FynWordTable::Word& FynWordTable::newWord(const FynWordHead& head, std::string_v
   word.blockEnd = word.cursor + firstBlockSize;
   word.blockSize = firstBlockSize;
   ++wordCount_;
-  keySizes_ += 1 + std::min(text.size(), longestKey);
+  reserved_ += sizeof(SortedWord) + 1 + std::min(text.size(), longestKey);
   return word;
 }
 
-bool FynWordTable::add(const FynTextBuffer& text, const posting& found) {
+bool FynWordTable::add(const FynTextBuffer& text, std::uint32_t hash, const posting& found) {
   if (room() < static_cast<std::size_t>(text.length()) + mostOfAddition) return false;
-  Word* word = find(text);
+  Word* word = find(text, hash);
   return word && append(*word, found);
 }
 
@@ -179,17 +165,17 @@ bool FynWordTable::add(std::uint8_t list, const posting& found) {
 }
 
 bool FynWordTable::append(Word& word, const posting& found) {
-  if (word.last.is(found)) return true;
   if (word.count == mostPostings_) return false;
-  ++word.count;
   if (word.blockEnd - word.cursor >= FynNotedPosting::room) {
-    unsigned char* end = memory_.get() + word.cursor;
+    unsigned char *const start = memory_.get() + word.cursor, *end = start;
     word.last.put(end, found);
-    word.cursor = static_cast<std::uint32_t>(end - memory_.get());
+    word.cursor += static_cast<std::uint32_t>(end - start);
+    word.count += end != start;
   } else {
     unsigned char bytes[FynNotedPosting::room], *end = bytes;
     word.last.put(end, found);
     copyBehind(word, {bytes, end});
+    word.count += end != bytes;
   }
   return true;
 }
@@ -238,7 +224,7 @@ void FynWordTable::decode(const Word& word) {
 VykMsg* FynWordTable::sort(bool pairsCancel) {
   pairsCancel_ = pairsCancel;
   sorted_.reserve(wordCount_);
-  keys_.reserve(keySizes_);
+  keys_.reserve(reserved_);  // more than they take
   const auto add = [&](std::string_view key, std::uint32_t word) {
     std::uint64_t keyHead = 0;
     for (std::size_t i = 0; i < sizeof keyHead; ++i) {

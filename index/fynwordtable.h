@@ -32,11 +32,12 @@ class FynWordTable final : public FynWordSource {
   FynWordTable(FynLanguageSystem& languageSystem, std::size_t memory);
   bool created() const { return memory_ != nullptr; }
 
-  // Brings near what `add` will need for these words of the list.
-  void expect(const FynTokenList& tokens, std::span<const std::uint16_t> chosen);
+  static std::uint32_t hashOf(const FynTextBuffer& word);
+  // Brings near what `add` will need for words with these hashes.
+  void expect(std::span<const std::uint32_t> hashes) const;
   // Notes a posting of a word; a score below 0 stands for one to be removed. False when the table is full:
   // then nothing has changed.
-  bool add(const FynTextBuffer& word, const posting& found);
+  bool add(const FynTextBuffer& word, std::uint32_t hash, const posting& found);
   // The same for a list that belongs to no word.
   bool add(std::uint8_t list, const posting& found);
   bool isEmpty() const { return wordCount_ == 0; }
@@ -63,11 +64,11 @@ class FynWordTable final : public FynWordSource {
   std::string_view textOf(const Word& word) const;
   std::string_view keyAt(std::uint32_t place) const;
 
-  std::size_t room() const;
+  std::size_t room() const { return size_ - used_ - reserved_; }
   // There must be room.
   std::uint32_t take(std::size_t size);
   // A word that is not there yet joins the table; null when there is no room.
-  Word* find(const FynTextBuffer& text);
+  Word* find(const FynTextBuffer& text, std::uint32_t hash);
   Word& newWord(const FynWordHead& head, std::string_view text);
   bool growSlots();
   bool append(Word& word, const posting& found);
@@ -84,9 +85,9 @@ class FynWordTable final : public FynWordSource {
   };
   std::unique_ptr<unsigned char[], Free> memory_;
   std::size_t size_, used_ = 0;
+  std::size_t reserved_ = 0;    // for the slots, and for what `sort` will need
   std::uint32_t mostPostings_;  // of a word: they must find room when they are handed on
   std::size_t wordCount_ = 0;
-  std::size_t keySizes_ = 0;                // an upper limit of what the keys will take
   std::vector<Slot> slots_;                 // at most half of them taken; their number is a power of two
   std::array<std::uint32_t, 256> lists_{};  // those of no word; 0 where there is none
   std::string keys_;                        // each behind its length

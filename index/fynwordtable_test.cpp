@@ -40,7 +40,10 @@ Index contents(FynWordTable& table, bool pairsCancel = false) {
 }
 
 struct WordTable : testing::Test {
-  bool add(std::string_view word, posting found) { return table.add(FynTextBuffer(word), found); }
+  bool add(std::string_view word, posting found) {
+    const FynTextBuffer text(word);
+    return table.add(text, FynWordTable::hashOf(text), found);
+  }
 
   VykPointer<FynLanguageSystem> english = makeShippedLanguage("english");
   FynWordTable table{*english, 1 << 20};

@@ -24,26 +24,26 @@ void readBufferSizes(std::size_t& size, std::size_t& lookBehind) {
 
 struct SharedFiles {
   FynTextFileCache cache{static_cast<std::size_t>(std::max(FynSystemNumber(6, 20), 0))};
-  // What was opened last, and in which search for the class of a document.
+  // What was opened last, and in which look.
   VykString path;
-  std::uint32_t search = 0;
+  std::uint32_t look = 0;
 };
 
 SharedFiles* sharedFiles() {
   return static_cast<SharedFiles*>(qoResourceLookup(fynStandardFormatSlot));
 }
 
-// The file is looked at anew each time, but only once while classes are asked one after another.
+// The file is looked at anew each time, but only once in a look.
 VykMsg* openShared(const VykString& path, VykPointer<VykTextFile>& file) {
   if (!sharedFiles()) qoResourceRegister(fynStandardFormatSlot, new SharedFiles);
   SharedFiles& shared = *sharedFiles();
-  const std::uint32_t search = FynRecordClass::currentSearch();
-  if (search != 0 && search == shared.search && path == shared.path) {
+  const std::uint32_t look = FynRecordClass::currentLook();
+  if (look != 0 && look == shared.look && path == shared.path) {
     file = VykPointer(shared.cache.find(path));
     if (file) return nullptr;
   }
   shared.path = path;
-  shared.search = search;
+  shared.look = look;
   if (VykMsg* cause = shared.cache.open(path, file, 1, 0)) return cause;
   // Most files are small: they get no more memory than they need.
   constexpr std::uint64_t page = 4096;

@@ -6,18 +6,24 @@
 
 namespace {
 
-std::uint32_t searches = 0;
-bool isSearching = false;
+std::uint32_t looks = 0, nestedLooks = 0;
 
 }  // namespace
 
-std::uint32_t FynRecordClass::currentSearch() {
-  return isSearching ? searches : 0;
+FynRecordClass::Look::Look() {
+  if (nestedLooks++ == 0) looks = std::max(looks + 1, 1U);
+}
+
+FynRecordClass::Look::~Look() {
+  --nestedLooks;
+}
+
+std::uint32_t FynRecordClass::currentLook() {
+  return nestedLooks > 0 ? looks : 0;
 }
 
 FynRecordClass* FynRecordClass::FindRecordClass(FynDatabaseInfo* database, FynRecordKeys& keys) {
-  searches = std::max(searches + 1, 1U);
-  isSearching = true;
+  const Look look;
   FynRecordClass* chosen = nullptr;
   FynRecordKeys completed = keys;
   int best = 0;
@@ -29,7 +35,6 @@ FynRecordClass* FynRecordClass::FindRecordClass(FynDatabaseInfo* database, FynRe
     chosen = each;
     completed = trial;
   }
-  isSearching = false;
   keys = completed;
   return chosen;
 }

@@ -28,9 +28,18 @@ class FYN_EXPORT FynRecordClass : public FynClass {
   // Finds the class for a new document, and completes the keys. Null, with the keys as they were, when no
   // class can read it. Of equal answers that of the newest class counts.
   static FynRecordClass* FindRecordClass(FynDatabaseInfo* database, FynRecordKeys& keys);
-  // The number of the search that is under way, or 0: what one class learns of a file then holds for the
-  // classes that are asked after it.
-  static std::uint32_t currentSearch();
+  // While a look lasts, files count as they were when it came to them first: so classes that are asked one
+  // after the other, and the reader that follows, don't ask the disk again. One inside of another is part of
+  // it.
+  class Look {
+   public:
+    Look();
+    ~Look();
+    Look(const Look&) = delete;
+    Look& operator=(const Look&) = delete;
+  };
+  // The number of the one that is under way, or 0.
+  static std::uint32_t currentLook();
   // Makes a reader of the class that the keys name.
   static FynView MakeInstance(const FynRecordKeys& keys, FynDatabaseInfo* database, std::int32_t docid,
                               FynEncrypter* encrypter);

@@ -69,6 +69,7 @@ bool setFile(FynRecordKeys& keys, std::string_view name, std::uint32_t start, st
 // does.
 int addRecords(iDB& database, std::string_view name, std::int32_t docid, std::uint32_t start,
                std::uint32_t end) {
+  const FynRecordClass::Look look;
   FynRecordKeys keys(&database.handler());
   if (!setFile(keys, name, start, 0) || !FynRecordClass::FindRecordClass(&database, keys)) {
     database.handler().warning(FynSystemString(noReaderLine).view(), name);
@@ -181,6 +182,7 @@ int sAddRecordDB(sTRANStag* transaction, sSTORAGEKEYtag* record) {
 
 int sAddRecordAtDB(sTRANStag* transaction, sSTORAGEKEYtag* record, int docid) {
   return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
+    const FynRecordClass::Look look;
     FynRecordKeys keys(&database.handler());
     if (!record || !keys.set(*record)) return 0;
     if (!FynRecordClass::FindRecordClass(&database, keys)) {
