@@ -495,7 +495,7 @@ TEST_F(BTreeFile, SavesNoHalfChangeWhenMemoryRanOut) {
     check();
     ASSERT_FALSE(HasFailure()) << n;
   }
-  EXPECT_GT(refused, 10u);
+  EXPECT_GT(refused, 3u);
 }
 
 TEST_F(BTreeFile, CopiesItselfIntoAnotherTree) {

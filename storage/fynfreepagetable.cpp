@@ -1,13 +1,12 @@
-// The page manager's lists of free pages: from the directory at the start of a write transaction, back to the
-// disk when it is ready.
+// The page manager's lists of free pages: read at the start of a write transaction, written anew when it is
+// ready.
 //
 // A page is free for the running transaction when the committed state does not use it. Pages that the
-// transaction gives up are kept apart (`freed`) and join the free ones for the next transaction.
+// transaction gives up are kept apart (`freed_`) and join the free ones for the next transaction.
 #include "storage/fynfreepagetable.h"
 
 #include <algorithm>
 #include <array>
-#include <utility>
 
 #include "resources/iss.h"
 #include "storage/fynpagemanager.h"
@@ -39,85 +38,58 @@ VykMsg* FynPageManager::checkFreePage(std::size_t set, const VykFileOffset& offs
   return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(page));
 }
 
-// Takes the top page of a chain into memory, where there are no offsets left.
-VykMsg* FynPageManager::loadFreePages(std::size_t set) {
-  FynFreePageTable& table = free_[set];
-  const std::uint32_t capacity = header_.freeTableCapacity;
-  FynPageId page;
-  if (VykMsg* cause = tablePageAt(table.next, page)) return cause;
-  buffer_.resize(FynFreePageTable::storedSize(capacity));
-  if (VykMsg* cause = get(page, 0, buffer_.data(), static_cast<std::uint32_t>(buffer_.size()))) return cause;
-
-  FynPackedBuffer buffer(buffer_);
-  std::uint32_t count = 0;
-  VykFileOffset next;
-  qoPackGetOffset5(qoPackGetU32(buffer, count), next);
-  if (count > capacity) return VykError(ISS_IOP_FAILURE, set);
-  std::vector<VykFileOffset> offsets(count);
-  for (VykFileOffset& offset : offsets) {
-    qoPackGetOffset5(buffer, offset);
-    if (VykMsg* cause = checkFreePage(set, offset)) return cause;
-  }
-  table.offsets = std::move(offsets);
-  // Every page brings some of those that are left, so a chain that leads back into itself ends too.
-  if (count > 0 && count < table.below && next != VykFileOffset()) {
-    table.next = next;
-    table.below -= count;
-  } else {
-    table.next = table.last = VykFileOffset();
-    table.below = 0;
-  }
-  return deallocate(page);
-}
-
-bool FynPageManager::takeFreePage(std::size_t set, FynPageId& page) {
-  if (!mayUseFreePages_) return false;
-  FynFreePageTable& table = free_[set];
-  if (table.offsets.empty() && table.below > 0) {
-    // A chain that cannot be read is no reason to stop here. It will stop the commit.
-    table.changed = true;
-    if (loadFreePages(set)) return false;
-  }
-  if (table.offsets.empty()) return false;
-  page.offset = table.offsets.back();
-  table.offsets.pop_back();
-  table.changed = true;
-  return true;
-}
-
-VykMsg* FynPageManager::addFreedPage(std::size_t set, const VykFileOffset& offset) {
-  FynFreePageTable& table = freed_[set];
-  if (table.offsets.size() >= header_.freeTableCapacity) {
-    // The list is emptied first: to take a page for it may free another of the same size.
-    const std::vector<VykFileOffset> full = std::exchange(table.offsets, {});
-    FynPageId page;
-    VykMsg* cause = allocate(header_.freeTablePageSize, page);
-    if (!cause) cause = writeTablePage(page, full, table);
-    if (cause) {
-      interop_.state = FynInteropState::committed;
-      return cause;
+// Lists that are damaged are dropped: their room is lost, and everything else goes on.
+VykMsg* FynPageManager::readFreePages() {
+  free_ = freed_ = FynFreePages(interop_.pageSets, header_.alignment);
+  tablePages_.clear();
+  if (noPageSets()) return nullptr;
+  std::vector<FynFreePageTable> tables;
+  if (VykMsg* cause = readDirectory(tables)) return cause;
+  FynFreePages stored = free_;
+  for (std::size_t set = 0; set < tables.size(); ++set) {
+    if (VykMsg* cause = readTable(set, tables[set], stored)) {
+      VykReportTrouble(cause);
+      losePage({{}, tables[set].total * interop_.pageSets[set]});
     }
   }
-  table.offsets.push_back(offset);
+  if (const auto page = stored.join()) {
+    VykReportTrouble(VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*page)));
+    return nullptr;
+  }
+  (haveOldReadersLeft() ? free_ : freed_) = std::move(stored);
   return nullptr;
 }
 
-// Puts the offsets on a new page on top of the table's chain.
-VykMsg* FynPageManager::writeTablePage(const FynPageId& page, std::span<const VykFileOffset> offsets,
-                                       FynFreePageTable& table) {
-  buffer_.assign(header_.freeTablePageSize, 0);
-  FynPackedBuffer buffer(buffer_);
-  const auto count = static_cast<std::uint32_t>(offsets.size());
-  qoPackPutOffset5(qoPackPutU32(buffer, count), table.next);
-  for (const VykFileOffset& offset : offsets) qoPackPutOffset5(buffer, offset);
-  if (VykMsg* cause = put(page, 0, buffer_.data(), header_.freeTablePageSize)) return cause;
-  if (table.below == 0) table.last = page.offset;
-  table.next = page.offset;
-  table.below += count;
+VykMsg* FynPageManager::readTable(std::size_t set, const FynFreePageTable& table, FynFreePages& stored) {
+  const std::uint32_t capacity = header_.freeTableCapacity;
+  std::vector<VykFileOffset> offsets;
+  std::vector<FynPageId> pages;
+  FynPageId page;
+  for (VykFileOffset next = table.first; next != VykFileOffset();) {
+    if (VykMsg* cause = tablePageAt(next, page)) return cause;
+    buffer_.resize(FynFreePageTable::storedSize(capacity));
+    if (VykMsg* cause = get(page, 0, buffer_.data(), static_cast<std::uint32_t>(buffer_.size())))
+      return cause;
+    FynPackedBuffer buffer(buffer_);
+    std::uint32_t count = 0;
+    qoPackGetOffset5(qoPackGetU32(buffer, count), next);
+    // Every page brings some of those that are left, so a chain that leads back into itself ends too.
+    if (count == 0 || count > capacity || count > table.total - offsets.size()) {
+      return VykError(ISS_IOP_FAILURE, set);
+    }
+    for (; count > 0; --count) {
+      qoPackGetOffset5(buffer, offsets.emplace_back());
+      if (VykMsg* cause = checkFreePage(set, offsets.back())) return cause;
+    }
+    pages.push_back(page);
+  }
+  if (offsets.size() != table.total) return VykError(ISS_IOP_FAILURE, set);
+  for (const VykFileOffset& offset : offsets) stored.add(set, offset);
+  tablePages_.insert(tablePages_.end(), pages.begin(), pages.end());
   return nullptr;
 }
 
-VykMsg* FynPageManager::saveFreePageTables() {
+VykMsg* FynPageManager::saveFreePages() {
   // There are files whose first header page has the size of no page set; what follows it begins too soon for
   // the next larger one.
   if (!std::ranges::binary_search(interop_.pageSets, header_.interopPage.size)) {
@@ -125,71 +97,74 @@ VykMsg* FynPageManager::saveFreePageTables() {
   } else if (VykMsg* cause = deallocate(header_.interopPage)) {
     return cause;
   }
-  std::vector<unsigned char> directory(FynFreePageTable::directoryEntrySize * free_.size());
+  std::vector<unsigned char> directory(FynFreePageTable::directoryEntrySize * interop_.pageSets.size());
   const auto size = static_cast<std::uint32_t>(directory.size());
   FynPageId page;
   VykMsg* cause = allocate(size, page);
   if (!cause && !interop_.directoryPage.isNull()) cause = deallocate(interop_.directoryPage);
   if (cause) return VykError(cause, ISS_PGMNGR_PAGE_ALLOC_FAILURE, size, name_);
   interop_.directoryPage = page;
-  if (VykMsg* failure = freePieces()) return failure;
-
-  // To save one list takes and frees table pages, so the list that those are on comes last.
-  std::size_t tableSet = 0;
-  if (VykMsg* failure = pageSetIndex(header_.freeTablePageSize, tableSet)) return failure;
-  for (std::size_t set = 0; set < free_.size(); ++set) {
-    if (set == tableSet) continue;
-    if (VykMsg* failure = saveFreePages(set, false)) return failure;
+  for (const FynPageId& old : tablePages_) {
+    if (VykMsg* failure = deallocate(old)) return failure;
   }
-  if (VykMsg* failure = saveFreePages(tableSet, true)) return failure;
 
+  FynFreePages all;
+  std::vector<FynPageId> pages;
+  if (VykMsg* failure = takeTablePages(all, pages)) return failure;
   FynPackedBuffer buffer(directory);
-  for (const FynFreePageTable& table : free_) table.storeEntryOn(buffer);
-  interop_.freeBytes = freeBytes();
+  for (std::size_t set = 0; set < interop_.pageSets.size(); ++set) {
+    FynFreePageTable table;
+    if (VykMsg* failure = writeTable(all.pages(set), pages, table)) return failure;
+    table.storeEntryOn(buffer);
+  }
+  interop_.freeBytes = static_cast<std::uint32_t>(std::min<std::uint64_t>(all.bytes(), UINT32_MAX));
   return put(page, 0, directory.data(), size);
 }
 
-// Joins the pages that the transaction gave up to the free ones and puts the list on the disk.
-VykMsg* FynPageManager::saveFreePages(std::size_t set, bool holdsTablePages) {
-  FynFreePageTable& free = free_[set];
-  FynFreePageTable& freed = freed_[set];
-  if (!free.changed && freed.total() == 0) return nullptr;
-  // With its top page in memory a chain gets no page for every commit.
-  if (free.offsets.empty() && free.below > 0) {
-    if (VykMsg* cause = loadFreePages(set)) return cause;
+// Brings all free pages together and takes exactly as many pages as their lists need. Those come from the
+// very room that is listed, so each may change what is needed; one that is too much is listed itself.
+VykMsg* FynPageManager::takeTablePages(FynFreePages& all, std::vector<FynPageId>& pages) {
+  std::size_t tableSet = 0;
+  if (VykMsg* cause = pageSetIndex(header_.freeTablePageSize, tableSet)) return cause;
+  const auto missing = [&] {
+    std::size_t needed = 0;
+    for (std::size_t set = 0; set < interop_.pageSets.size(); ++set)
+      needed += tableLength(all.pages(set).size());
+    return static_cast<std::ptrdiff_t>(needed) - static_cast<std::ptrdiff_t>(pages.size());
+  };
+  for (;;) {
+    all = free_;
+    all.add(freed_);
+    if (const auto twice = all.join()) return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*twice));
+    std::vector<FynPageId> kept = pages;
+    for (; missing() < 0; pages.pop_back()) all.add(tableSet, pages.back().offset);
+    if (missing() == 0) return nullptr;
+    pages = std::move(kept);
+    for (auto count = std::max<std::ptrdiff_t>(missing(), 1); count > 0; --count) {
+      if (VykMsg* cause = allocate(header_.freeTablePageSize, pages.emplace_back())) return cause;
+    }
   }
+}
 
-  // Two pages hold what is in memory. Where they come from the very list that they hold, both are taken
-  // before it is written, and one that is not needed goes on it.
-  const std::size_t capacity = header_.freeTableCapacity;
-  const std::size_t inMemory = free.offsets.size() + freed.offsets.size();
-  std::vector<FynPageId> pages(holdsTablePages ? 2 : (inMemory + capacity - 1) / capacity);
-  for (FynPageId& page : pages) {
-    if (VykMsg* cause = allocate(header_.freeTablePageSize, page)) return cause;
-  }
-  std::vector<VykFileOffset> offsets = std::exchange(free.offsets, {});
-  offsets.insert(offsets.end(), freed.offsets.begin(), freed.offsets.end());
-  if (holdsTablePages && offsets.size() < capacity) {
-    offsets.push_back(pages.back().offset);
+std::size_t FynPageManager::tableLength(std::size_t freePages) const {
+  return (freePages + header_.freeTableCapacity - 1) / header_.freeTableCapacity;
+}
+
+// Puts the offsets on the last of `pages`, which it takes out.
+VykMsg* FynPageManager::writeTable(std::span<const std::uint64_t> offsets, std::vector<FynPageId>& pages,
+                                   FynFreePageTable& table) {
+  table.total = static_cast<std::uint32_t>(offsets.size());
+  while (!offsets.empty()) {
+    const std::size_t count = (offsets.size() - 1) % header_.freeTableCapacity + 1;
+    buffer_.assign(header_.freeTablePageSize, 0);
+    FynPackedBuffer buffer(buffer_);
+    qoPackPutOffset5(qoPackPutU32(buffer, static_cast<std::uint32_t>(count)), table.first);
+    for (const std::uint64_t offset : offsets.last(count)) qoPackPutOffset5(buffer, offset);
+    if (VykMsg* cause = put(pages.back(), 0, buffer_.data(), header_.freeTablePageSize)) return cause;
+    table.first = pages.back().offset;
+    if (table.last == VykFileOffset()) table.last = table.first;
     pages.pop_back();
-  }
-
-  if (freed.below > 0) {
-    // The chain that this transaction wrote goes on top of the committed one, which cannot change.
-    FynPageId page;
-    if (VykMsg* cause = tablePageAt(freed.last, page)) return cause;
-    std::array<unsigned char, FynFreePageTable::linkSize> link;
-    FynPackedBuffer buffer(link);
-    qoPackPutOffset5(buffer, free.next);
-    if (VykMsg* cause = put(page, FynFreePageTable::linkOffset, link.data(), link.size())) return cause;
-    if (free.below == 0) free.last = freed.last;
-    free.next = freed.next;
-    free.below += freed.below;
-  }
-  for (std::size_t left = pages.size(); left > 0; --left) {
-    const std::size_t count = (offsets.size() + left - 1) / left;
-    if (VykMsg* cause = writeTablePage(pages[left - 1], std::span(offsets).last(count), free)) return cause;
-    offsets.resize(offsets.size() - count);
+    offsets = offsets.first(offsets.size() - count);
   }
   return nullptr;
 }
@@ -202,9 +177,9 @@ VykMsg* FynPageManager::pageSetStats(std::vector<FynPageStats>& stats) {
 
   VykMsg* failure = nullptr;
   for (std::size_t set = 0; set < tables.size(); ++set) {
-    stats[set].free = tables[set].below;
+    stats[set].free = tables[set].total;
     FynPageId page;
-    VykMsg* cause = tablePageAt(tables[set].next, page);
+    VykMsg* cause = tablePageAt(tables[set].first, page);
     // A chain cannot be longer than the file.
     for (auto left = logicalEnd_.magnitude(); !cause && !page.isNull() && left >= page.size;
          left -= page.size) {

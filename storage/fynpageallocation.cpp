@@ -1,9 +1,7 @@
 // Where pages come from and go to.
 //
-// Pages smaller than the alignment are cut from aligned blocks. The rest of a block is a piece, from which
-// the next small pages are cut; what is left at the end of the transaction becomes free pages.
+// Pages smaller than the alignment are cut from aligned blocks, the rest of which is free for the next ones.
 #include <algorithm>
-#include <utility>
 
 #include "resources/iss.h"
 #include "storage/fynpagemanager.h"
@@ -44,7 +42,7 @@ VykMsg* FynPageManager::allocate(std::uint32_t size, FynPageId& page) {
     std::size_t set = 0;
     if (VykMsg* cause = pageSetIndex(size, set)) return cause;
     taken.size = interop_.pageSets[set];
-    if (takePiece(taken) || takeFreePage(set, taken)) {
+    if (free_.take(set, taken)) {
       page = taken;
       return nullptr;
     }
@@ -54,35 +52,12 @@ VykMsg* FynPageManager::allocate(std::uint32_t size, FynPageId& page) {
   return nullptr;
 }
 
-bool FynPageManager::takePiece(FynPageId& page) {
-  const auto piece = std::ranges::find_if(pieces_, [&](const FynPageId& p) { return p.size >= page.size; });
-  if (piece == pieces_.end()) return false;
-  page.offset = piece->offset;
-  piece->offset += page.size;
-  piece->size -= page.size;
-  if (piece->size == 0) pieces_.erase(piece);
-  return true;
-}
-
-VykMsg* FynPageManager::freePieces() {
-  const std::vector<std::uint32_t>& sets = interop_.pageSets;
-  for (FynPageId piece : std::exchange(pieces_, {})) {
-    for (auto size = std::ranges::upper_bound(sets, piece.size); size != sets.begin();) {
-      --size;
-      for (; *size <= piece.size; piece.offset += *size, piece.size -= *size) {
-        if (VykMsg* cause = deallocate({piece.offset, *size})) return cause;
-      }
-    }
-  }
-  return nullptr;
-}
-
 VykMsg* FynPageManager::allocateAtEnd(FynPageId& page) {
   page.offset = logicalEnd_;
   const bool sharesBlock = !noPageSets() && page.size < header_.alignment;
   const FynPageId rest = {page.end(), sharesBlock ? header_.alignment - page.size : 0};
   if (VykMsg* cause = extendFile(rest.end())) return cause;
-  if (sharesBlock) pieces_.push_back(rest);
+  if (sharesBlock) free_.add(rest);
   return nullptr;
 }
 
@@ -109,14 +84,8 @@ VykMsg* FynPageManager::deallocate(const FynPageId& page) {
   if (VykMsg* cause = pageSetIndex(page.size, set)) return cause;
   if (VykMsg* cause = checkFreePage(set, page.offset)) return cause;
   // The committed state knows nothing of a page above its end: that one can be used again at once.
-  FynFreePageTable& free = free_[set];
-  if (page.offset >= interop_.committedLength && free.offsets.size() < header_.freeTableCapacity) {
-    free.offsets.push_back(page.offset);
-    free.changed = true;
-    return nullptr;
-  }
-  VykMsg* cause = addFreedPage(set, page.offset);
-  return cause ? VykError(cause, ISS_PGMNGR_DIRTY_ADD_FAILURE, qoPageIdText(page), set) : nullptr;
+  (page.offset >= interop_.committedLength ? free_ : freed_).add(set, page.offset);
+  return nullptr;
 }
 
 void FynPageManager::losePage(const FynPageId& page) {
@@ -152,11 +121,6 @@ VykMsg* FynPageManager::resizeLastPage(FynPageId& page, std::uint32_t size) {
 }
 
 std::uint32_t FynPageManager::freeBytes() const {
-  if (transactionMode_ != fynWrite || noPageSets()) return interop_.freeBytes;
-  std::uint64_t bytes = 0;
-  for (const FynPageId& piece : pieces_) bytes += piece.size;
-  for (std::size_t set = 0; set < free_.size(); ++set) {
-    bytes += std::uint64_t{interop_.pageSets[set]} * free_[set].total();
-  }
-  return static_cast<std::uint32_t>(std::min<std::uint64_t>(bytes, UINT32_MAX));
+  if (transactionMode() != fynWrite || noPageSets()) return interop_.freeBytes;
+  return static_cast<std::uint32_t>(std::min<std::uint64_t>(free_.bytes(), UINT32_MAX));
 }

@@ -62,9 +62,8 @@ struct FynPageManagerHeader {
   static std::string_view banner(std::span<const unsigned char, storedSize> stored);
 };
 
-// The state of an interop header. The stored one is `committed` or `running`. In memory a write transaction
-// is `running`, then `ready`; one that is `committed` has failed half-way and can only be aborted.
-enum class FynInteropState : std::uint32_t { committed = 1, running = 2, ready = 4 };
+// The state of an interop header. Only that of a transaction that isn't ready is `running`.
+enum class FynInteropState : std::uint32_t { committed = 1, running = 2 };
 
 struct FynPageManagerInteropHeader {
   static constexpr std::uint32_t fixedSize = 321;

@@ -46,7 +46,7 @@ void FynPageManager::makePool() {
 }
 
 VykMsg* FynPageManager::reopen() {
-  if (transactionMode_ == fynWrite) return nullptr;
+  if (transactionMode() == fynWrite) return nullptr;
   if (VykMsg* cause = openFile(file_)) return VykError(cause, ISS_PGMNGR_FILE_REOPEN_FAILURE, name_);
   pool_.reset();
   return nullptr;
@@ -241,7 +241,7 @@ bool FynPageManager::refresh() {
 }
 
 VykMsg* FynPageManager::setName(const VykString& name) {
-  if (transactionMode_ != fynWrite) return nullptr;
+  if (transactionMode() != fynWrite) return nullptr;
   if (name.length() >= FynPageManagerInteropHeader::nameRoom) {
     return VykError(ISS_PGMNGR_SAVE_SHADOWHEADER_FAILURE, name_);
   }

@@ -29,6 +29,7 @@
 #include "platform/vykerror.h"
 #include "platform/w32file.h"
 #include "storage/fynbufferpagepool.h"
+#include "storage/fynfreepages.h"
 #include "storage/fynfreepagetable.h"
 #include "storage/fynpageheaders.h"
 #include "storage/fynpageid.h"
@@ -96,8 +97,10 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* restore();
   [[nodiscard]] VykMsg* recover();
   // fynNoMode when none runs.
-  FynMode transactionMode() const { return transactionMode_; }
-  bool inTransaction() const { return transactionMode() != fynNoMode; }
+  FynMode transactionMode() const {
+    return state_ == State::idle ? fynNoMode : state_ == State::reading ? fynRead : fynWrite;
+  }
+  bool inTransaction() const { return state_ != State::idle; }
 
   // Pages. Offsets and lengths are within the page.
   [[nodiscard]] VykMsg* allocate(std::uint32_t size, FynPageId& page);
@@ -139,6 +142,10 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* pageSetSize(std::uint32_t size, std::uint32_t& pageSize) const;
 
  private:
+  // Of this object. A write transaction that has failed half-way can only be aborted. Messages tell the
+  // numbers.
+  enum class State : std::uint32_t { idle = 1, writing = 2, reading = 3, ready = 4, failed = 5 };
+
   // Headers (fynpagemanager.cpp).
   [[nodiscard]] VykMsg* openFile(std::unique_ptr<VykAbsBinaryFile>& file) const;
   [[nodiscard]] VykMsg* layOut(const FynPageManagerLayout& layout);
@@ -160,7 +167,9 @@ class FynPageManager : public FynRoot {
   bool lockFile() { return openMode_ != fynWrite || file_->tryLock(); }
   std::uint32_t nextCommitTime(std::uint32_t now) const;
   void endTransaction();
+  void forgetTransaction();
   [[nodiscard]] VykMsg* checkWritable() const;
+  [[nodiscard]] VykMsg* invalidState() const;
   [[nodiscard]] VykMsg* startRead();
   void endRead();
   [[nodiscard]] VykMsg* startWrite();
@@ -178,20 +187,18 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* allocateAtEnd(FynPageId& page);
   [[nodiscard]] VykMsg* extendFile(const VykFileOffset& end);
   void losePage(const FynPageId& page);
-  bool takePiece(FynPageId& page);
-  [[nodiscard]] VykMsg* freePieces();
 
   // Lists of free pages (fynfreepagetable.cpp).
   [[nodiscard]] VykMsg* readDirectory(std::vector<FynFreePageTable>& tables);
   [[nodiscard]] VykMsg* tablePageAt(const VykFileOffset& offset, FynPageId& page) const;
   [[nodiscard]] VykMsg* checkFreePage(std::size_t set, const VykFileOffset& offset) const;
-  [[nodiscard]] VykMsg* loadFreePages(std::size_t set);
-  bool takeFreePage(std::size_t set, FynPageId& page);
-  [[nodiscard]] VykMsg* addFreedPage(std::size_t set, const VykFileOffset& offset);
-  [[nodiscard]] VykMsg* writeTablePage(const FynPageId& page, std::span<const VykFileOffset> offsets,
-                                       FynFreePageTable& table);
-  [[nodiscard]] VykMsg* saveFreePageTables();
-  [[nodiscard]] VykMsg* saveFreePages(std::size_t set, bool holdsTablePages);
+  [[nodiscard]] VykMsg* readFreePages();
+  [[nodiscard]] VykMsg* readTable(std::size_t set, const FynFreePageTable& table, FynFreePages& stored);
+  [[nodiscard]] VykMsg* saveFreePages();
+  [[nodiscard]] VykMsg* takeTablePages(FynFreePages& all, std::vector<FynPageId>& pages);
+  std::size_t tableLength(std::size_t freePages) const;
+  [[nodiscard]] VykMsg* writeTable(std::span<const std::uint64_t> offsets, std::vector<FynPageId>& pages,
+                                   FynFreePageTable& table);
 
   // Named records (fynkeypage.cpp).
   [[nodiscard]] VykMsg* readKeyPage(std::vector<unsigned char>& page);
@@ -208,16 +215,15 @@ class FynPageManager : public FynRoot {
   FynPageManagerInteropHeader interop_;
   FynBufferPagePool pool_;
 
-  FynMode transactionMode_ = fynNoMode;
-  pid_t process_ = 0;                    // that runs the transaction
-  std::uint32_t mark_ = 0;               // the state that others know to be read here
-  bool mayUseFreePages_ = true;          // no reader needs them any more
-  bool keyPageMoved_ = false;            // to a page of this transaction
-  std::uint32_t syncedTime_ = 0;         // the last commit time that is known to be on the disk
-  VykFileOffset logicalEnd_;             // of the last page
-  VykFileOffset physicalLength_;         // of the file
-  std::vector<FynFreePageTable> free_;   // one for each page set: pages that this transaction may use
-  std::vector<FynFreePageTable> freed_;  // pages that only the next one may use
-  std::vector<FynPageId> pieces_;        // what is left of aligned blocks that small pages were cut from
+  State state_ = State::idle;
+  pid_t process_ = 0;                  // that runs the transaction
+  std::uint32_t mark_ = 0;             // the state that others know to be read here
+  bool keyPageMoved_ = false;          // to a page of this transaction
+  std::uint32_t syncedTime_ = 0;       // the last commit time that is known to be on the disk
+  VykFileOffset logicalEnd_;           // of the last page
+  VykFileOffset physicalLength_;       // of the file
+  FynFreePages free_;                  // for this transaction
+  FynFreePages freed_;                 // for the next one
+  std::vector<FynPageId> tablePages_;  // that list the committed free pages
   std::vector<unsigned char> buffer_;
 };

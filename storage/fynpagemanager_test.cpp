@@ -5,6 +5,7 @@
 #include <random>
 #include <string>
 
+#include "platform/testing/silence.h"
 #include "resources/iss.h"
 #include "storage/testing/fynpageaccounting.h"
 #include "storage/testing/simulateddisk.h"
@@ -45,6 +46,21 @@ class PageManager : public testing::Test {
     EXPECT_EQ(codes(file.put(page, 0, content.data(), static_cast<std::uint32_t>(content.size()))), Codes());
     return page;
   }
+  // Free pages, with used ones on both sides of each.
+  static std::vector<FynPageId> leaveGaps(FynPageManager& file, std::uint32_t size, int count) {
+    std::vector<FynPageId> gaps;
+    EXPECT_EQ(file.start(fynWrite), qoTransSuccess);
+    for (; count > 0; --count) {
+      put(file, std::string(size, 'a'));
+      gaps.push_back(put(file, std::string(size, 'b')));
+    }
+    put(file, std::string(size, 'c'));
+    commit(file);
+    EXPECT_EQ(file.start(fynWrite), qoTransSuccess);
+    for (const FynPageId& gap : gaps) EXPECT_EQ(codes(file.deallocate(gap)), Codes());
+    commit(file);
+    return gaps;
+  }
   static std::string get(FynPageManager& file, const FynPageId& page, std::uint32_t length) {
     std::string content(length, '\0');
     EXPECT_EQ(codes(file.get(page, 0, content.data(), length)), Codes());
@@ -79,20 +95,20 @@ TEST_F(PageManager, StoresPagesInThisForm) {
   commit(*file);
 
   const std::string& stored = disk[name];
-  ASSERT_EQ(stored.size(), 3387u);
+  ASSERT_EQ(stored.size(), 2875u);
   const std::string created = stored.substr(64, 4), committed = stored.substr(68, 4);
   EXPECT_GT(committed, created);
   const std::string header = u32(315) + padded("VYK Storage Manager V2.0", 60) + created + committed +
                              u32(0) + u32(22) + u32(512) + u32(0) + offset5(0) + pageId(827, 512) + u32(329) +
                              pageId(0, 0) + std::string(200, '\0');
   EXPECT_EQ(stored.substr(0, 315), header);
-  const std::string interop = std::string(256, '\0') + committed + u32(1) + u32(2 * 512) + u32(1) +
-                              pageId(1339, 512) + u32(0) + offset5(0) + offset5(3387) + pageId(1851, 512) +
+  const std::string interop = std::string(256, '\0') + committed + u32(1) + u32(512) + u32(1) +
+                              pageId(1339, 512) + u32(0) + offset5(0) + offset5(2875) + pageId(1851, 512) +
                               pageId(0, 0) + u32(0) + u32(2) + u32(512) + u32(1024);
   EXPECT_EQ(stored.substr(827, 329), interop);
   EXPECT_EQ(stored.substr(1339, 23), u32(23) + u32(2) + u32(9) + "a\0"s + "123456789");
-  EXPECT_EQ(stored.substr(1851, 28), offset5(2363) + offset5(2363) + u32(2) + std::string(14, '\0'));
-  EXPECT_EQ(stored.substr(2363, 512), padded(u32(2) + offset5(0) + offset5(315) + offset5(2875), 512));
+  EXPECT_EQ(stored.substr(1851, 28), offset5(2363) + offset5(2363) + u32(1) + std::string(14, '\0'));
+  EXPECT_EQ(stored.substr(2363, 512), padded(u32(1) + offset5(0) + offset5(315), 512));
 }
 
 TEST_F(PageManager, PlacesHeadersOnTheAlignment) {
@@ -525,14 +541,11 @@ TEST_F(PageManager, WaitsFourTimesForATransaction) {
   EXPECT_LT(disk[name].size(), 20u * 4096);
 }
 
-// A chain of free pages that cannot be read costs nothing that is stored: new pages come from the end of the
-// file, and the transaction that would have changed the chain is refused.
-TEST_F(PageManager, LeavesAnUnreadableListOfFreePagesAlone) {
+// A list of free pages that cannot be read is dropped, with the room that it lists.
+TEST_F(PageManager, GoesOnWithoutAnUnreadableListOfFreePages) {
+  const Silence silence;
   auto file = make({.pageSets = {512, 4096}, .freeTableCapacity = 22});
-  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
-  const FynPageId page = put(*file, std::string(4096, 'a'));
-  EXPECT_EQ(codes(file->deallocate(page)), Codes());
-  commit(*file);
+  const FynPageId page = leaveGaps(*file, 4096, 1)[0];
   std::vector<FynPageStats> stats;
   EXPECT_EQ(codes(file->pageSetStats(stats)), Codes());
   ASSERT_EQ(stats.size(), 2u);
@@ -543,26 +556,21 @@ TEST_F(PageManager, LeavesAnUnreadableListOfFreePagesAlone) {
   const std::string list = u32(1) + offset5(0) + offset5(static_cast<std::uint32_t>(page.offset.magnitude()));
   std::string& stored = disk[name];
   stored.replace(stored.find(list), 4, u32(23));
-  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
-  FynPageId other;
-  EXPECT_EQ(codes(file->allocate(4096, other)), Codes());
-  EXPECT_NE(other, page);
-  EXPECT_EQ(codes(file->readyCommit()), Codes{ISS_IOP_FAILURE});
-  EXPECT_EQ(codes(file->readyCommit()), Codes{ISS_PGMNGR_INVALID_TRANS_STATE});
-  EXPECT_EQ(codes(file->abort()), Codes());
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+    EXPECT_NE(put(*file, std::string(4096, 'd')), page);
+    commit(*file);
+  }
 }
 
 // The links and counts of such lists may say anything: no page is given twice, and no walk goes on for ever.
 TEST_F(PageManager, FollowsADamagedListOfFreePagesNoFurtherThanItGoes) {
+  const Silence silence;
   auto file = make({.pageSets = {512, 4096}, .freeTableCapacity = 22});
-  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
-  const FynPageId first = put(*file, std::string(4096, 'a')), second = put(*file, std::string(4096, 'b'));
-  EXPECT_EQ(codes(file->deallocate(first)), Codes());
-  EXPECT_EQ(codes(file->deallocate(second)), Codes());
-  commit(*file);
+  const FynPageId second = leaveGaps(*file, 4096, 2)[1];
   const std::string sound = disk[name];
   const std::size_t list =
-      sound.find(u32(2) + offset5(0) + offset5(static_cast<std::uint32_t>(first.offset.magnitude())));
+      sound.find(u32(2) + offset5(0) + offset5(static_cast<std::uint32_t>(second.offset.magnitude())));
   const std::string none = offset5(0), self = offset5(static_cast<std::uint32_t>(list));
   const std::size_t directoryEntry = sound.find(self + self + u32(2));
   ASSERT_NE(directoryEntry, std::string::npos);
@@ -593,23 +601,58 @@ TEST_F(PageManager, FollowsADamagedListOfFreePagesNoFurtherThanItGoes) {
 // A damaged page id must not become a free page that overlaps two others.
 TEST_F(PageManager, TakesNoPageThatLiesAcrossOthers) {
   auto file = make({.pageSets = {512, 1024, 4096, 8192}, .alignment = 4096});
+  const FynPageId page = leaveGaps(*file, 8192, 1)[0], next{page.end(), 8192};
   ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
-  const FynPageId page = put(*file, std::string(8192, 'a')), next = put(*file, std::string(8192, 'b'));
   const FynPageId across{page.offset + 512, 8192}, ofTwoBlocks{next.offset - 512, 1024},
       pastTheEnd{next.end() - 600, 513};
   for (const FynPageId& wrong : {across, ofTwoBlocks, pastTheEnd}) {
     EXPECT_EQ(codes(file->deallocate(wrong)), Codes{ISS_PGMNGR_INVALID_PAGEID});
   }
-  EXPECT_EQ(codes(file->deallocate(page)), Codes());
-  commit(*file);
+  EXPECT_EQ(codes(file->abort()), Codes());
 
+  const Silence silence;
   const auto offset = static_cast<std::uint32_t>(page.offset.magnitude());
   std::string& stored = disk[name];
-  stored.replace(stored.find(u32(1) + offset5(0) + offset5(offset)), 14,
-                 u32(1) + offset5(0) + offset5(offset + 512));
+  stored.replace(stored.find(offset5(offset)), 5, offset5(offset + 512));
   ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
   put(*file, std::string(8192, 'c'));
-  EXPECT_EQ(get(*file, next, 8192), std::string(8192, 'b'));
+  EXPECT_EQ(get(*file, next, 8192), std::string(8192, 'c'));
+}
+
+// Both would be given to somebody.
+TEST_F(PageManager, CommitsNothingThatFreesAPageTwice) {
+  auto file = make({.pageSets = {512, 4096}, .freeTableCapacity = 22});
+  const FynPageId page = leaveGaps(*file, 4096, 1)[0];
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  EXPECT_EQ(codes(file->deallocate(page)), Codes());
+  EXPECT_EQ(codes(file->readyCommit()), Codes{ISS_PGMNGR_INVALID_PAGEID});
+  EXPECT_EQ(codes(file->readyCommit()), Codes{ISS_PGMNGR_INVALID_TRANS_STATE});
+  EXPECT_EQ(codes(file->abort()), Codes());
+}
+
+// Room that was given up in small pages serves large ones, and the other way round.
+TEST_F(PageManager, JoinsAndCutsFreePages) {
+  for (const std::uint32_t alignment : {0U, 4096U}) {
+    SCOPED_TRACE(alignment);
+    disk.replaceFiles({});
+    auto file = make({.pageSets = {512, 1024, 4096, 32768}, .freeTableCapacity = 22, .alignment = alignment});
+    ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+    std::vector<FynPageId> pages;
+    for (int i = 0; i < 1000; ++i) pages.push_back(put(*file, std::string(512, 'a')));
+    commit(*file);
+    const VykFileOffset length = file->length();
+    for (const std::uint32_t size : {32768U, 1024U, 4096U, 512U}) {
+      ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+      for (const FynPageId& page : pages) EXPECT_EQ(codes(file->deallocate(page)), Codes());
+      commit(*file);
+      ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+      pages.clear();
+      while (pages.size() * size < 400000) pages.push_back(put(*file, std::string(size, 'b')));
+      commit(*file);
+      EXPECT_EQ(accountForPages(disk[name], pages), "");
+      EXPECT_LT(file->length(), length + 65536);
+    }
+  }
 }
 
 TEST_F(PageManager, RandomRunsKeepEveryPageAccountedFor) {

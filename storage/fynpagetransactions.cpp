@@ -34,7 +34,7 @@
 #include "storage/fynpagemanager.h"
 
 FynTransResult FynPageManager::start(FynMode mode) {
-  if (inTransaction() && process_ != FynCurrentProcess()) transactionMode_ = fynNoMode;  // the parent's
+  if (inTransaction() && process_ != FynCurrentProcess()) forgetTransaction();  // the parent's
   if (inTransaction()) return qoTransThisProcessExist;
   process_ = FynCurrentProcess();
   if (mode == fynRead) {
@@ -42,7 +42,7 @@ FynTransResult FynPageManager::start(FynMode mode) {
       VykReportTrouble(VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_));
       return qoTransError;
     }
-    transactionMode_ = mode;
+    state_ = State::reading;
     return qoTransSuccess;
   }
   if (!lockFile()) {
@@ -59,18 +59,25 @@ FynTransResult FynPageManager::start(FynMode mode) {
     endTransaction();
     return state;
   }
-  transactionMode_ = mode;
+  state_ = State::writing;
   if (VykMsg* cause = startWrite()) {
     VykReportTrouble(cause);
-    if (abort()) endTransaction();
+    if (abort()) forgetTransaction();
     return qoTransError;
   }
   return qoTransSuccess;
 }
 
 void FynPageManager::endTransaction() {
-  transactionMode_ = fynNoMode;
+  state_ = State::idle;
   if (openMode_ == fynWrite) file_->unlock();
+}
+
+// What is in memory is neither the committed state nor the next one.
+void FynPageManager::forgetTransaction() {
+  pool_.reset();
+  interop_.saveTime = 0;
+  endTransaction();
 }
 
 // A writer that starts behind the mark sees it. One that started before it can be told by the header, which
@@ -81,8 +88,8 @@ VykMsg* FynPageManager::startRead() {
     mark_ = time;
     FynPageManagerHeader now;
     VykMsg* cause = readFileHeader(now);
-    const bool isKnown = interop_.saveTime == time && interop_.state == FynInteropState::committed &&
-                         now.interopPage == header_.interopPage && logicalEnd_ == interop_.committedLength;
+    const bool isKnown = interop_.saveTime == time && now.interopPage == header_.interopPage &&
+                         logicalEnd_ == interop_.committedLength;
     if (!cause && now.lastCommitTime == time && isKnown) return nullptr;
     if (!cause) cause = refreshHeaders();
     if (!cause && header_.lastCommitTime == time) return nullptr;
@@ -106,20 +113,16 @@ bool FynPageManager::haveOldReadersLeft() {
 }
 
 VykMsg* FynPageManager::checkWritable() const {
-  if (transactionMode_ == fynWrite && interop_.state == FynInteropState::running &&
-      process_ == FynCurrentProcess()) {
-    return nullptr;
-  }
-  return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(interop_.state), name_);
+  return state_ == State::writing && process_ == FynCurrentProcess() ? nullptr : invalidState();
+}
+
+VykMsg* FynPageManager::invalidState() const {
+  return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(state_), name_);
 }
 
 VykMsg* FynPageManager::startWrite() {
-  interop_.state = FynInteropState::running;
   keyPageMoved_ = false;
-  pieces_.clear();
-  mayUseFreePages_ = haveOldReadersLeft();
-  if (VykMsg* cause = readDirectory(free_)) return cause;
-  freed_.assign(free_.size(), {});
+  if (VykMsg* cause = readFreePages()) return cause;
   VykMsg* cause = startShadow();
   // A block in the pool may hold what was in the shadow page before, and must not be written over it.
   pool_.reset();
@@ -141,17 +144,17 @@ VykMsg* FynPageManager::startShadow() {
 }
 
 VykMsg* FynPageManager::readyCommit(std::uint32_t time) {
-  if (transactionMode_ != fynWrite || interop_.state == FynInteropState::ready) return nullptr;
+  if (transactionMode() != fynWrite || state_ == State::ready) return nullptr;
   if (VykMsg* cause = checkWritable()) return cause;
-  // After a failure, or without memory, the lists of free pages are half joined: there is no second try.
+  // After a failure, or without memory, the lists of free pages are half written: there is no second try.
   VykMsg* cause = nullptr;
   try {
     cause = prepareCommit(time);
   } catch (...) {
-    interop_.state = FynInteropState::committed;
+    state_ = State::failed;
     throw;
   }
-  interop_.state = cause ? FynInteropState::committed : FynInteropState::ready;
+  state_ = cause ? State::failed : State::ready;
   return cause;
 }
 
@@ -166,7 +169,7 @@ std::uint32_t FynPageManager::nextCommitTime(std::uint32_t now) const {
 
 VykMsg* FynPageManager::prepareCommit(std::uint32_t time) {
   if (!noPageSets()) {
-    if (VykMsg* cause = saveFreePageTables()) return cause;
+    if (VykMsg* cause = saveFreePages()) return cause;
   }
   if (VykMsg* cause = pool_.flush(*file_)) return cause;
 
@@ -180,12 +183,9 @@ VykMsg* FynPageManager::prepareCommit(std::uint32_t time) {
 }
 
 VykMsg* FynPageManager::commit() {
-  if (transactionMode_ == fynRead) return abort();
-  if (transactionMode_ != fynWrite || interop_.state != FynInteropState::ready ||
-      process_ != FynCurrentProcess()) {
-    return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, static_cast<std::uint32_t>(interop_.state), name_);
-  }
-  interop_.state = FynInteropState::committed;
+  if (state_ == State::reading) return abort();
+  if (state_ != State::ready || process_ != FynCurrentProcess()) return invalidState();
+  state_ = State::failed;
   // The room that the last growth left. Once the transaction has ended the next writer may already use it.
   static_cast<void>(cutFile(logicalEnd_));
   if (VykMsg* cause = promoteShadow(header_, interop_.saveTime)) {
@@ -222,24 +222,18 @@ VykMsg* FynPageManager::cutFile(const VykFileOffset& length) {
 }
 
 void FynPageManager::leave() {
-  if (transactionMode_ != fynWrite) return;
-  // What is in memory is neither the committed state nor the next one.
-  pool_.reset();
-  interop_.saveTime = 0;
-  interop_.state = FynInteropState::committed;
-  endTransaction();
+  if (transactionMode() == fynWrite) forgetTransaction();
 }
 
 VykMsg* FynPageManager::abort() {
-  if (transactionMode_ != fynWrite) {
-    if (transactionMode_ == fynRead) endRead();
-    transactionMode_ = fynNoMode;
+  if (state_ == State::idle) return nullptr;
+  if (process_ != FynCurrentProcess()) {  // the parent's goes on
+    forgetTransaction();
     return nullptr;
   }
-  if (process_ != FynCurrentProcess()) {  // the parent's goes on
-    transactionMode_ = fynNoMode;
-    interop_.saveTime = 0;
-    pool_.reset();
+  if (state_ == State::reading) {
+    endRead();
+    state_ = State::idle;
     return nullptr;
   }
   pool_.reset();

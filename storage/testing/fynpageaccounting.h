@@ -52,7 +52,7 @@ inline std::string accountForPages(const std::string& file, const std::vector<Fy
       FynFreePageTable table;
       table.restoreEntryFrom(directory);
       std::uint32_t listed = 0;
-      for (VykFileOffset page = table.next, next; page.magnitude() != 0; page = next) {
+      for (VykFileOffset page = table.first, next; page.magnitude() != 0; page = next) {
         std::uint32_t count = 0;
         FynPackedBuffer entries = at(page);
         qoPackGetOffset5(qoPackGetU32(entries, count), next);
@@ -65,11 +65,11 @@ inline std::string accountForPages(const std::string& file, const std::vector<Fy
           uses.push_back({{free, size}, "free"});
         }
         listed += count;
-        if (listed > table.below) return "more free pages of " + set + " than the directory says";
+        if (listed > table.total) return "more free pages of " + set + " than the directory says";
         if (next.magnitude() == 0 && page != table.last)
           return "the last list of free pages of " + set + " is another";
       }
-      if (listed != table.below) return "fewer free pages of " + set + " than the directory says";
+      if (listed != table.total) return "fewer free pages of " + set + " than the directory says";
       freeBytes += std::uint64_t{size} * listed;
     }
   }
