@@ -1,4 +1,5 @@
-// A small transaction, beside the same on SQLite with its rollback journal: both wait for the disk.
+// A small transaction, beside the same on SQLite with its rollback journal: both wait for the disk. And the
+// start and end of a read transaction, which every search pays.
 #include <benchmark/benchmark.h>
 #include <chrono>
 #include <cstdint>
@@ -80,6 +81,15 @@ void smallTransaction(benchmark::State& state) {
   state.counters["times SQLite"] = ourTime / theirTime;
 }
 
+void readTransaction(benchmark::State& state) {
+  const TemporaryFile place("read_bench.fyn");
+  FynPageManager file(place.name.c_str(), {.pageSets = {512, 4096}, .alignment = 4096}, 1024);
+  for (auto _ : state) {
+    if (file.start(fynRead) != qoTransSuccess || file.commit()) state.SkipWithError("no transaction");
+  }
+}
+
+BENCHMARK(readTransaction)->Name("Transaction/read");
 BENCHMARK(smallTransaction)->Name("Transaction/small")->Unit(benchmark::kMicrosecond)->UseManualTime();
 
 }  // namespace

@@ -655,6 +655,36 @@ TEST_F(PageManager, JoinsAndCutsFreePages) {
   }
 }
 
+// Lists that grow move to larger pages again and again, and leave smaller ones behind.
+TEST_F(PageManager, StaysSmallWhileListsGrow) {
+  auto file = make({.pageSets = {64, 128, 256, 512, 1024, 2048, 4096, 8192, 16384, 32768, 65536, 131072},
+                    .freeTableCapacity = 512,
+                    .alignment = 4096},
+                   64);
+  struct List {
+    FynPageId page;
+    std::uint32_t length = 0;
+  };
+  std::vector<List> lists(500);
+  std::mt19937 random(1);
+  std::uint64_t used = 0;
+  for (int commits = 0; commits < 100; ++commits) {
+    ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+    for (std::uint32_t rank = 0; rank < lists.size(); ++rank) {
+      List& list = lists[rank];
+      list.length += static_cast<std::uint32_t>(random() % 2000 / (rank + 1));
+      if (list.length <= list.page.size) continue;
+      FynPageId larger;
+      ASSERT_EQ(codes(file->allocate(list.length, larger)), Codes());
+      ASSERT_EQ(codes(list.page.size > 0 ? file->deallocate(list.page) : nullptr), Codes());
+      used += larger.size - list.page.size;
+      list.page = larger;
+    }
+    commit(*file);
+  }
+  EXPECT_LT(file->length().magnitude(), used * 4 / 3);
+}
+
 TEST_F(PageManager, RandomRunsKeepEveryPageAccountedFor) {
   const FynPageManagerLayout layouts[] = {
       {.pageSets = {512, 1024, 2048, 4096}, .freeTableCapacity = 22, .alignment = 0},
