@@ -49,11 +49,19 @@ VykMsg* FynPageManager::readFreePages() {
   for (std::size_t set = 0; set < tables.size(); ++set) {
     if (VykMsg* cause = readTable(set, tables[set], stored)) {
       VykReportTrouble(cause);
-      losePage({{}, tables[set].total * interop_.pageSets[set]});
+      loseBytes(std::uint64_t{tables[set].total} * interop_.pageSets[set]);
     }
   }
-  if (const auto page = stored.join()) {
+  // No page may have two uses, as far as that can be seen here.
+  FynFreePages uses = stored;
+  for (const FynPageId& page : tablePages_) uses.add(page);
+  for (const FynPageId& page : {header_.interopPage, interop_.directoryPage, interop_.keyPage}) {
+    if (page.end() <= logicalEnd_) uses.add(page);
+  }
+  if (const auto page = uses.join()) {
     VykReportTrouble(VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*page)));
+    loseBytes(stored.bytes());
+    tablePages_.clear();
     return nullptr;
   }
   (haveOldReadersLeft() ? free_ : freed_) = std::move(stored);
@@ -93,7 +101,7 @@ VykMsg* FynPageManager::saveFreePages() {
   // There are files whose first header page has the size of no page set; what follows it begins too soon for
   // the next larger one.
   if (!std::ranges::binary_search(interop_.pageSets, header_.interopPage.size)) {
-    losePage(header_.interopPage);
+    loseBytes(header_.interopPage.size);
   } else if (VykMsg* cause = deallocate(header_.interopPage)) {
     return cause;
   }

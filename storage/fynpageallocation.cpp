@@ -77,7 +77,7 @@ VykMsg* FynPageManager::deallocate(const FynPageId& page) {
   if (VykMsg* cause = checkWritable()) return cause;
   if (VykMsg* cause = checkPage(page)) return cause;
   if (noPageSets()) {
-    losePage(page);
+    loseBytes(page.size);
     return nullptr;
   }
   std::size_t set = 0;
@@ -88,8 +88,8 @@ VykMsg* FynPageManager::deallocate(const FynPageId& page) {
   return nullptr;
 }
 
-void FynPageManager::losePage(const FynPageId& page) {
-  interop_.lostBytes = std::min(interop_.lostBytes + page.size, longestFile);
+void FynPageManager::loseBytes(std::uint64_t count) {
+  interop_.lostBytes = std::min(interop_.lostBytes + count, longestFile);
 }
 
 bool FynPageManager::isLastPage(const FynPageId& page, std::uint32_t& size) const {

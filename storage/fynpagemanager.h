@@ -186,7 +186,7 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* pageSetIndex(std::uint32_t size, std::size_t& index) const;
   [[nodiscard]] VykMsg* allocateAtEnd(FynPageId& page);
   [[nodiscard]] VykMsg* extendFile(const VykFileOffset& end);
-  void losePage(const FynPageId& page);
+  void loseBytes(std::uint64_t count);
 
   // Lists of free pages (fynfreepagetable.cpp).
   [[nodiscard]] VykMsg* readDirectory(std::vector<FynFreePageTable>& tables);

@@ -553,13 +553,18 @@ TEST_F(PageManager, GoesOnWithoutAnUnreadableListOfFreePages) {
   EXPECT_EQ(stats[1].free, 1u);
   EXPECT_EQ(stats[1].overhead, 512u);
 
-  const std::string list = u32(1) + offset5(0) + offset5(static_cast<std::uint32_t>(page.offset.magnitude()));
-  std::string& stored = disk[name];
-  stored.replace(stored.find(list), 4, u32(23));
-  for (int i = 0; i < 3; ++i) {
-    ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
-    EXPECT_NE(put(*file, std::string(4096, 'd')), page);
-    commit(*file);
+  const std::string sound = disk[name];
+  const std::size_t list =
+      sound.find(u32(1) + offset5(0) + offset5(static_cast<std::uint32_t>(page.offset.magnitude())));
+  const std::string damages[] = {u32(23), u32(1) + offset5(0) + offset5(static_cast<std::uint32_t>(list))};
+  for (const std::string& damage : damages) {
+    disk[name] = std::string(sound).replace(list, damage.size(), damage);
+    file = open();
+    for (int i = 0; i < 3; ++i) {
+      ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+      EXPECT_NE(put(*file, std::string(4096, 'd')), page);
+      commit(*file);
+    }
   }
 }
 
