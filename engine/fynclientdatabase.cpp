@@ -1,6 +1,7 @@
 #include "engine/fynclientdatabase.h"
 
 #include "engine/fynenvironment.h"
+#include "engine/fynfeedback.h"
 #include "engine/fynhighlighter.h"
 #include "platform/fynhost.h"
 #include "query/language/fynquerybuilder.h"
@@ -29,6 +30,7 @@ bool FynClientDatabase::close() {
     self_.reset();
     parser_.reset();
     queryWords_ = {};
+    expansion = {};
     domain = {};
     words = {};
     fieldCursor = documentCursor = 0;
@@ -53,7 +55,8 @@ VykMsg* FynClientDatabase::readQuery(std::string_view text, FynQueryParser::Mode
   if (!parser_) parser_ = std::make_unique<FynQueryParser>(languageSystem(), settings());
   FynQueryTokenStream tokens(*parser_, *this, mode);
   if (VykMsg* cause = tokens.read(text)) return cause;
-  return FynQueryBuilder(languageSystem(), settings()).build(tokens, query);
+  if (VykMsg* cause = FynQueryBuilder(languageSystem(), settings()).build(tokens, query)) return cause;
+  return FynResolveFeedback(*this, query);
 }
 
 VykMsg* FynClientDatabase::collect(const FynQueryExpression& query, FynDynArrayPointer& hits) {

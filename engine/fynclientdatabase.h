@@ -17,6 +17,12 @@
 class FynEnvironment;
 class FynHighlighter;
 
+// A word of the index, and how much it says.
+struct FynFeedbackWord {
+  std::string text;
+  std::int32_t weight = 0;
+};
+
 class FynClientDatabase final : public iDB, private FynQueryReferences {
  public:
   FynClientDatabase(FynEnvironment& environment, const VykString& name, const VykString& path,
@@ -38,6 +44,7 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   unsigned scanFlags();
   // The same, apart from the current hits, the history and the domain. Needs a transaction.
   VykMsg* findHits(std::string_view query, FynDynArrayPointer& hits);
+  VykMsg* collect(const FynQueryExpression& query, FynDynArrayPointer& hits);
   // Null before the first search.
   FynHitList* hits() const { return hits_.get(); }
   // The first word in a text that the last search was for: see `FynFindQueryWord`.
@@ -53,12 +60,17 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   FynDictionaryCursor words;
   std::int32_t fieldCursor = 0;     // the field that is handed out next, counted from 0
   std::int32_t documentCursor = 0;  // in the list of all documents
+  // Words that would widen a query, the best ones first.
+  struct Expansion {
+    std::vector<FynFeedbackWord> words;
+    std::size_t cursor = 0;
+    const FynFeedbackWord* current() const { return cursor < words.size() ? &words[cursor] : nullptr; }
+  } expansion;
 
  private:
   bool earlierSearch(std::int32_t number, Search& search) override;
   bool synonyms(std::string_view word, std::string& query) override;
 
-  VykMsg* collect(const FynQueryExpression& query, FynDynArrayPointer& hits);
   bool applyDomain(FynDynArrayPointer& hits) const;
   void replaceHits(VykPointer<FynHitList> hits);
 

@@ -10,6 +10,8 @@ VykMsg* FynHighlighter::create(FynClientDatabase& database, std::string_view que
   std::unique_ptr<FynHighlighter> made(new FynHighlighter);
   made->database_ = database.opening();
   made->keepStopWords_ = keepStopWords;
+  const FynReading reading(database);
+  if (!reading) return VykError(VYK_CANNOT_READ, database.mainFile());
   const auto mode = keepStopWords ? FynQueryParser::highlightingAllWords : FynQueryParser::highlighting;
   if (VykMsg* cause = database.readQuery(query, mode, made->query_)) return cause;
   highlighter = std::move(made);

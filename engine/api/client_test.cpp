@@ -311,4 +311,39 @@ TEST_F(ApiDatabaseTest, KeepsResultsAndListsDocuments) {
   EXPECT_EQ(sHliFree(hits) + sSrFree(found), 0);
 }
 
+TEST_F(ApiDatabaseTest, FindsWordsAndDocumentsThatAreLikeOthers) {
+  sDatabase* sea = make("sea");
+  write("captain.txt", "whale captain harpoon\n");
+  write("harpoon.txt", "harpoon captain rope\n");
+  write("whale.txt", "whale captain harpoon ship\n");
+  write("bread.txt", "bread butter cheese milk\n");
+  write("whales.txt", "whalers whaler\n");
+  add(sea, {"captain.txt", "harpoon.txt", "whale.txt", "whales.txt"});
+  for (int i = 0; i < 20; ++i) add(sea, {"bread.txt"});
+
+  const auto words = [&](auto next, auto from) {
+    std::string text;
+    for (sWORDtag word{}; next(from, &word);) text += std::string(word.word) + " ";
+    return text;
+  };
+  EXPECT_EQ(sExpandDB(sea, "whale", 10), 3) << messages();
+  EXPECT_EQ(words(sGetExpListDB, sea), "WHALE CAPTAIN HARPOON ");
+  EXPECT_EQ(sSeekExpListDB(sea, QOSEEK_END, 0), 1);
+  EXPECT_EQ(words(sGetExpListDB, sea), "HARPOON ");
+  EXPECT_EQ(sSearchDB(sea, "whale", 0), 2);
+  EXPECT_EQ(sSearchDB(sea, "whale!", 0), 3) << "the one with captain and harpoon too";
+  EXPECT_EQ(sSearchDB(sea, "D_2 not whale", 0), 1);
+
+  sFuzzyList* list = sFindFuzzyWordsDB(sea, "whale", 2, 0);
+  int count = 0;
+  EXPECT_EQ(sNumFuzzyListDB(list, &count), 0);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(words(sGetFuzzyListDB, list), "WHALE WHALER WHALERS ");
+  EXPECT_EQ(sNumFuzzyListDB(list, &count), 1);
+  EXPECT_EQ(sSeekFuzzyListDB(list, QOSEEK_SET, 1), 1);
+  EXPECT_EQ(words(sGetFuzzyListDB, list), "WHALER WHALERS ");
+  EXPECT_EQ(sCloseFuzzyListDB(list), 1);
+  EXPECT_EQ(sFindFuzzyWordsDB(sea, " - ", 2, 0), nullptr);
+}
+
 }  // namespace

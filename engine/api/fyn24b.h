@@ -419,6 +419,33 @@ int sHliFree(sHitIterator* iterator);
 /* A number that grows with every commit, about the seconds since 1970: 0, or 1 for a failure. */
 int sDbLatestTimeStamp(sDatabase* database, unsigned* time);
 
+/* Words to choose from. One of 80 bytes or more has no zero byte behind it. */
+typedef struct sWORDtag {
+  char word[80];
+  int weight;
+} sWORDtag;
+
+/*
+ * Words that stand out in the best documents of a query, with which it would find more like them: their
+ * number, at most so many, or -1. The best ones come first. These four take all open databases too.
+ */
+int sExpandDB(sDatabase* database, const char* query, int most);
+int sNumExpListDB(sDatabase* database);
+int sSeekExpListDB(sDatabase* database, int whence, int offset);
+int sGetExpListDB(sDatabase* database, sWORDtag* word);
+
+/*
+ * The words of a database that are spelled like another, in their order; the weight says how much they have
+ * in common. A mark, as in "wha~le", keeps the letters before it. They are looked for `chunk` at a time, up
+ * to a limit; 0 is as many as you seek for, and no limit. Null when there is no word to look for.
+ */
+typedef struct sFuzzyList sFuzzyList;
+sFuzzyList* sFindFuzzyWordsDB(sDatabase* database, const char* word, int chunk, int limit);
+int sNumFuzzyListDB(sFuzzyList* list, int* count);              /* 1 when no more will be found */
+int sSeekFuzzyListDB(sFuzzyList* list, int whence, int offset); /* the new cursor, or -1 */
+int sGetFuzzyListDB(sFuzzyList* list, sWORDtag* word);
+int sCloseFuzzyListDB(sFuzzyList* list); /* always 1 */
+
 /* All documents, by rising ids. sNumDLDB takes all open databases too. */
 int sNumDLDB(sDatabase* database);
 int sSeekDLDB(sDatabase* database, int whence, int offset);

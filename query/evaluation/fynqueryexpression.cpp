@@ -37,6 +37,8 @@ class Maker {
       case FynQueryExpression::nothing:
       case FynQueryExpression::ignored:
       case FynQueryExpression::everything:
+      case FynQueryExpression::feedback:
+      case FynQueryExpression::likeDocument:
         return nullptr;
       case FynQueryExpression::savedHits: {
         const FynDocumentLengths* lengths = nullptr;
@@ -287,7 +289,7 @@ class Maker {
 }  // namespace
 
 void FynQueryExpression::setFields(const FynFieldSet& given) {
-  if (parts.empty() && !fields) fields = given;
+  if ((parts.empty() || kind == feedback) && !fields) fields = given;
   for (FynQueryExpression& part : parts) part.setFields(given);
 }
 

@@ -23,6 +23,10 @@ struct FynQueryExpression {
     words,       // all that the matcher takes, as if they were one
     range,       // the same; where there are lists of numbers these answer it: from `low` to `high`
     savedHits,
+    // These two give way to words before the query is answered: those that stand out in the best documents
+    // that the part finds, and those of document `low`.
+    feedback,
+    likeDocument,
     all,      // documents with each part
     any,      // documents with some part
     chain,    // parts in their order, with `gaps` between them

@@ -138,6 +138,11 @@ FynQueryBuilder::Item FynQueryBuilder::itemOf(FynQueryToken& token) {
       item.expression.kind = FynQueryExpression::everything;
       item.state = Item::isExpression;
       break;
+    case fynLikeDocument:
+      item.expression.kind = FynQueryExpression::likeDocument;
+      item.expression.low = what.number;
+      item.state = Item::isExpression;
+      break;
     case fynSavedHits:
       item.expression.kind = FynQueryExpression::savedHits;
       item.expression.hits = what.hits;
@@ -189,6 +194,11 @@ VykMsg* FynQueryBuilder::applyModifiers(Group& group) {
       expression.setFields(item.token.fields);
       operand.expression = std::move(expression);
       operand.state = Item::isExpression;
+    } else if (isOperator && item.token.code == fynFeedback && !items.empty() && items.back().isOperand()) {
+      FynQueryExpression feedback(FynQueryExpression::feedback);
+      if (VykMsg* message = take(items.back(), group, feedback.parts.emplace_back())) return message;
+      items.back().expression = std::move(feedback);
+      items.back().state = Item::isExpression;
     } else {
       items.push_back(std::move(item));
     }

@@ -1,0 +1,151 @@
+#include "engine/fynfeedback.h"
+
+#include <algorithm>
+#include <map>
+
+#include "query/results/fyndocumentwords.h"
+#include "query/results/fynhitlist.h"
+
+namespace {
+
+constexpr std::int32_t documentsRead = 10;
+constexpr std::size_t shortestWord = 4, mostWords = 910;
+
+std::int32_t setting(const FynSchema& schema, std::int32_t key, std::int32_t least = 0) {
+  return std::max(schema.value(key).number(), least);
+}
+
+std::int64_t mostPostings(FynClientDatabase& database) {
+  return std::int64_t{database.numDocuments()} * setting(database.schema(), SCHEMA_KEY_MaxQueryDocPercent) /
+         100;
+}
+
+// How often a word stands in the index; 0 for one that it doesn't have.
+VykMsg* countPostings(FynClientDatabase& database, const std::string& word, std::int32_t& count) {
+  std::string key;
+  std::string_view value;
+  if (VykMsg* cause = database.languageSystem().sortableKey(word, key, 255)) return cause;
+  if (VykMsg* cause = database.index().find(key, value)) return cause;
+  count = value.empty() ? 0 : database.index().count(value);
+  return nullptr;
+}
+
+// False when the document can't be read, which has been reported.
+bool readWords(FynClientDatabase& database, std::int32_t docid, FynInterrupt& interrupt,
+               FynDocumentWords& words) {
+  const FynView view = database.openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL");
+  if (!view) return false;
+  const FynDocumentWords::Options options = {.fields = FynDocumentWords::displayedFields};
+  VykMsg* cause = words.read(*view.as<FynTextLinesMixin>(), database, options, &interrupt);
+  if (cause && cause->errorCode() != VYK_INTERRUPT) VykReportWarning(cause);
+  return !cause;
+}
+
+FynQueryExpression anyOf(std::vector<FynFeedbackWord> words) {
+  FynQueryExpression query(FynQueryExpression::any);
+  for (FynFeedbackWord& word : words) {
+    FynQueryExpression part(FynQueryExpression::word);
+    part.text = std::move(word.text);
+    part.weight = word.weight;
+    query.parts.push_back(std::move(part));
+  }
+  return query;
+}
+
+// All words of one document that say something, as often as they stand there.
+VykMsg* wordsOf(FynClientDatabase& database, std::int32_t docid, std::vector<FynFeedbackWord>& found) {
+  const FynSchema& schema = database.schema();
+  const std::int64_t most = std::max<std::int64_t>(mostPostings(database), 1);
+  const std::int32_t least = setting(schema, SCHEMA_KEY_MinQueryDocWords, 2);
+  std::int32_t left = setting(schema, SCHEMA_KEY_MaxQueryDocWords);
+  FynInterrupt interrupt = database.client().interrupt();
+  FynDocumentWords words;
+  if (!readWords(database, docid, interrupt, words)) return nullptr;
+  std::map<std::string, std::int32_t> weights;  // 0 for words that say nothing
+  for (const FynDocumentWords::Word& word : words.words()) {
+    if (left == 0) break;
+    const auto [entry, isNew] = weights.emplace(word.text, 0);
+    if (isNew) {
+      std::int32_t postings = 0;
+      if (VykMsg* cause = countPostings(database, word.text, postings)) return cause;
+      if (postings < least || postings >= most) continue;
+    } else if (entry->second == 0) {
+      continue;
+    }
+    ++entry->second;
+    --left;
+  }
+  for (const auto& [text, weight] : weights) {
+    if (weight > 0) found.push_back({text, weight});
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+VykMsg* FynFindFeedback(FynClientDatabase& database, const FynQueryExpression& query, std::size_t most,
+                        std::vector<FynFeedbackWord>& words) {
+  FynDynArrayPointer found;
+  if (VykMsg* cause = database.collect(query, found)) return cause;
+  const std::int32_t documents = qoDynArrayCount(*found);
+  const VykPointer<FynHitList> best(new FynHitList({}, true));
+  if (!best) return VykError(VYK_MEMORY);
+  best->setHits(std::move(found));
+
+  const FynSchema& schema = database.schema();
+  const auto mostNew = static_cast<std::size_t>(setting(schema, SCHEMA_KEY_MaxExpandDocWords)) + 1;
+  FynInterrupt interrupt = database.client().interrupt();
+  std::map<std::string, std::int32_t> counts;
+  FynHit hit;
+  for (std::int32_t i = 0; i < documentsRead && best->hit(i, hit); ++i) {
+    FynDocumentWords document;
+    if (!readWords(database, static_cast<std::int32_t>(hit.document), interrupt, document)) continue;
+    std::size_t added = 0;
+    for (const FynDocumentWords::Word& word : document.words()) {
+      if (added == mostNew) break;
+      if (word.text.size() < shortestWord) continue;
+      const auto entry = counts.find(word.text);
+      if (entry != counts.end()) {
+        ++entry->second;
+      } else if (counts.size() < mostWords) {
+        counts.emplace(word.text, 1);
+        ++added;
+      }
+    }
+  }
+
+  const std::int32_t leastCount = setting(schema, SCHEMA_KEY_MinExpandDbWords);
+  const std::int32_t leastPostings = setting(schema, SCHEMA_KEY_MinExpandWordOccur, 1);
+  for (const auto& [text, count] : counts) {
+    if (count < leastCount) continue;
+    std::int32_t postings = 0;
+    if (VykMsg* cause = countPostings(database, text, postings)) return cause;
+    if (postings < leastPostings || postings > mostPostings(database)) continue;
+    const std::int64_t weight =
+        std::int64_t{std::min(count, 65535)} * 32768 / (std::int64_t{postings} + documents) + 1;
+    words.push_back({text, static_cast<std::int32_t>(weight)});
+  }
+  std::ranges::stable_sort(words, std::greater(),
+                           &FynFeedbackWord::weight);  // equal ones stay in their order
+  if (words.size() > most) words.resize(most);
+  return nullptr;
+}
+
+VykMsg* FynResolveFeedback(FynClientDatabase& database, FynQueryExpression& query) {
+  for (FynQueryExpression& part : query.parts) {
+    if (VykMsg* cause = FynResolveFeedback(database, part)) return cause;
+  }
+  if (query.kind != FynQueryExpression::feedback && query.kind != FynQueryExpression::likeDocument)
+    return nullptr;
+  std::vector<FynFeedbackWord> words;
+  const auto most = static_cast<std::size_t>(setting(database.schema(), SCHEMA_KEY_MaxExpandWordInclude));
+  VykMsg* cause = query.kind == FynQueryExpression::feedback
+                      ? FynFindFeedback(database, query.parts[0], most, words)
+                      : wordsOf(database, query.low, words);
+  if (cause) return cause;
+  FynQueryExpression resolved = anyOf(std::move(words));
+  resolved.weight = query.weight;
+  if (query.fields) resolved.setFields(*query.fields);
+  query = std::move(resolved);
+  return nullptr;
+}

@@ -1,0 +1,15 @@
+// Feedback: words that documents have in common, to find more that are like them. A word counts when it is
+// neither too rare nor too common in the database; lines 198 to 209 of the defaults file say what that means.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/fynclientdatabase.h"
+
+// The words that stand out in the ten best documents of a query, at most so many, the best ones first.
+VykMsg* FynFindFeedback(FynClientDatabase& database, const FynQueryExpression& query, std::size_t most,
+                        std::vector<FynFeedbackWord>& words);
+
+// Puts words into a query where it names documents and asks for others like them.
+VykMsg* FynResolveFeedback(FynClientDatabase& database, FynQueryExpression& query);
