@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <set>
+#include <string>
 #include <string_view>
 
 #include "database/idb.h"
@@ -60,6 +62,7 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   FynDictionaryCursor words;
   std::int32_t fieldCursor = 0;     // the field that is handed out next, counted from 0
   std::int32_t documentCursor = 0;  // in the list of all documents
+  std::set<std::string> newKeys;    // of documents that this transaction has added or replaced by key
   // Words that would widen a query, the best ones first.
   struct Expansion {
     std::vector<FynFeedbackWord> words;

@@ -346,4 +346,41 @@ TEST_F(ApiDatabaseTest, FindsWordsAndDocumentsThatAreLikeOthers) {
   EXPECT_EQ(sFindFuzzyWordsDB(sea, " - ", 2, 0), nullptr);
 }
 
+TEST_F(ApiDatabaseTest, SortsByFieldsAndReplacesByKey) {
+  sDatabase* sea = make("sea", "text (DS)\nname (DS)\nnumber (DSK)\n");
+  const auto document = [](const std::string& name, const std::string& number, const std::string& text) {
+    return "-NAME-" + name + "\n-NUMBER-" + number + "\n-TEXT-\n" + text + "\n-ENDDOC-\n";
+  };
+  const auto load = [&](const char* file) {
+    int result = 0;
+    sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+    if (!sAddFileByKeyDB(transaction, file)) return sAbortTransDB(transaction), 0;
+    return sProcessTransDB(transaction) * sCommitTransDB(transaction, nullptr);
+  };
+  write("one.txt", document("Starbuck", "12", "whale") + document("Ahab", "12 A", "whale") +
+                       document("Pip", "7", "whale"));
+  EXPECT_EQ(load("one.txt"), 1) << messages();
+  EXPECT_EQ(sNumDLDB(sea), 3);
+  write("two.txt", document("Queequeg", "12", "whale harpoon"));
+  EXPECT_EQ(load("two.txt"), 1) << messages();
+  EXPECT_EQ(sNumDLDB(sea), 3) << "12 was there already, and is not 12 A";
+  write("three.txt", document("Stubb", "1", "whale") + document("Flask", "1", "whale"));
+  EXPECT_EQ(load("three.txt"), 0) << "two with one key";
+  EXPECT_EQ(sNumDLDB(sea), 3);
+
+  const auto order = [&](const char* fields, std::vector<int> orders) {
+    std::string ids;
+    EXPECT_EQ(sSearchDB(sea, "whale", 1), 3);
+    EXPECT_EQ(sSortHitsByFieldsDB(sea, fields, orders.data(), static_cast<int>(orders.size())), 3)
+        << messages();
+    for (unsigned docid; sGetHitDocidDB(sea, &docid);) ids += std::to_string(docid) + " ";
+    return ids;
+  };
+  EXPECT_EQ(order("name", {0}), "2 3 1 ");
+  EXPECT_EQ(order("name", {1}), "1 3 2 ");
+  EXPECT_EQ(order("text, name", {0, 1}), "3 2 1 ");
+  const int rising = 0;
+  EXPECT_EQ(sSortHitsByFieldsDB(sea, "nothing", &rising, 1), -1);
+}
+
 }  // namespace

@@ -4,99 +4,26 @@
 #include <string_view>
 #include <vector>
 
-#include "documents/components/fyncontainer.h"
 #include "documents/framework/fynrecordclass.h"
-#include "engine/api/transaction.h"
+#include "engine/api/documentfiles.h"
 #include "platform/fynhost.h"
-#include "platform/qopath.h"
 
 namespace {
 
-constexpr int unknownFormatLine = 121, formatLine = 141, noReaderLine = 142, cannotCutLine = 145;
+constexpr int unknownFormatLine = 121, noReaderLine = 142;
 
-// A file that an application names, as it was when it was looked at.
-struct File {
-  VykString path;
-  std::uint32_t length = 0;
-};
-
-// False, with a message, when there is no such file, or when storage keys can't hold its length. Readers find
-// it open.
-bool findFile(sTRANStag& transaction, iDB& database, std::string_view name, std::int32_t failure,
-              File& found) {
-  found.path = FynContainer::resolve(database, name);
-  FynContainer file;
-  if (VykMsg* cause = file.open(database, name)) {
-    const bool isTooLarge = cause->previous() && cause->previous()->errorCode() == VYK_CANNOT_SEEK;
-    VykReportWarning(cause);
-    if (isTooLarge) return false;
-    database.handler().internal(failure, found.path);
-    transaction.code = transactionNoFile;
-    return false;
-  }
-  found.length = file.length();
-  return true;
-}
-
-// Adds a file to the end of another, which stays as it was after a failure.
-VykMsg* appendFile(const File& source, const File& target) {
-  std::unique_ptr<VykAbsBinaryFile> from, to;
-  if (VykMsg* cause = VykBinaryFileOpenReadWrite(target.path.c_str(), to)) return cause;
-  if (VykMsg* cause = VykBinaryFileOpenRead(source.path.c_str(), from)) return cause;
-  VykMsg* cause = std::uint64_t{source.length} + target.length > 0xffffffff
-                      ? VykError(VYK_CANNOT_SEEK, std::uint64_t{source.length} + target.length, target.path)
-                      : VykCopyBytes(*from, *to, target.length);
-  if (cause) VykReportWarning(to->setLength(target.length));
-  return cause;
-}
-
-void cutBack(const iDB& database, const File& file) {
-  std::unique_ptr<VykAbsBinaryFile> open;
-  VykMsg* cause = VykBinaryFileOpenReadWrite(file.path.c_str(), open);
-  if (!cause) cause = open->setLength(file.length);
-  if (!cause) return;
-  VykReportTrouble(cause);
-  database.handler().warning(FynSystemString(cannotCutLine).view(), file.path, file.length);
-}
-
-// Storage keys count the zero byte behind the name.
-bool setFile(FynRecordKeys& keys, std::string_view name, std::uint32_t start, std::uint32_t length) {
-  keys.setRecNumbers({start, length});
-  return keys.setCntnr(std::string(name) + '\0');
-}
-
-// Adds the documents that stand one behind the other in a part of a file. 0 and -1 as `iDB::indexRecord`
-// does.
+// Adds the documents of a part of a file under ids from the given one on, or for 0 under new ones.
 int addRecords(iDB& database, std::string_view name, std::int32_t docid, std::uint32_t start,
                std::uint32_t end) {
   const FynRecordClass::Look look;
   FynRecordKeys keys(&database.handler());
-  if (!setFile(keys, name, start, 0) || !FynRecordClass::FindRecordClass(&database, keys)) {
-    database.handler().warning(FynSystemString(noReaderLine).view(), name);
-    database.handler().internal(4093, name, start);
-    return 0;
-  }
-  database.handler().information(FynSystemString(formatLine).view(), FynRecordKeys::nameIn(keys.app()), name);
-
-  for (std::uint32_t at = start; at < end;) {
-    const int failure = at == start ? 0 : -1;
-    const FynView reader = database.openReader(keys, docid);
-    if (!reader.as<FynRecordMixin>()) {
-      database.handler().internal(4093, name, at);
-      return failure;
-    }
+  if (!FynFindFormat(database, name, start, keys)) return 0;
+  return FynAddDocuments(database, name, keys, end, [&](const FynView& reader, std::uint32_t at) {
     const std::int32_t id = database.indexRecord(reader, docid);
-    if (id < 1) {
-      database.handler().internal(4094, name, at);
-      return id < 0 ? id : failure;
-    }
+    if (id < 1) database.handler().internal(4094, name, at);
     if (docid != 0) docid = id + 1;
-    const std::uint32_t length = reader.as<FynRecordMixin>()->getStorageKeys(keys) ? keys.recNumber(1) : 0;
-    if (length == 0) break;
-    at += length;
-    keys.setRecNumbers({at, 0});
-  }
-  return 1;
+    return id;
+  });
 }
 
 // The reader of a stored document; null when it can't be read any more.
@@ -149,8 +76,8 @@ int sAddFileDB(sTRANStag* transaction, const char* file) {
 
 int sAddFileAtDB(sTRANStag* transaction, const char* file, int docid) {
   return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
-    File found;
-    if (!file || !findFile(*transaction, database, file, 4303, found)) return 0;
+    FynDocumentFile found;
+    if (!file || !FynFindFile(*transaction, database, file, 4303, found)) return 0;
     return addRecords(database, file, docid, 0, found.length);
   });
 }
@@ -161,17 +88,17 @@ int sAddIntoFileDB(sTRANStag* transaction, const char* container, const char* so
 
 int sAddIntoFileAtDB(sTRANStag* transaction, const char* container, const char* source, int docid) {
   return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
-    File target, added;
-    if (!container || !source || !findFile(*transaction, database, container, 4304, target) ||
-        !findFile(*transaction, database, source, 4305, added)) {
+    FynDocumentFile target, added;
+    if (!container || !source || !FynFindFile(*transaction, database, container, 4304, target) ||
+        !FynFindFile(*transaction, database, source, 4305, added)) {
       return 0;
     }
-    if (!FynSucceeds([&] { return appendFile(added, target); })) {
+    if (!FynAppendFile(added, target)) {
       database.handler().internal(4096, source, container);
       return 0;
     }
     const int result = addRecords(database, container, docid, target.length, target.length + added.length);
-    if (result < 1) cutBack(database, target);
+    if (result < 1) FynCutBack(database, target);
     return result;
   });
 }
@@ -213,9 +140,9 @@ int sUpdRecordDB(sTRANStag* transaction, int docid, sSTORAGEKEYtag* record) {
 
 int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int appends) {
   return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
-    File added, target;
+    FynDocumentFile added, target;
     FynRecordKeys keys(&database.handler());
-    if (!file || !findFile(*transaction, database, file, appends ? 4307 : 4308, added)) return 0;
+    if (!file || !FynFindFile(*transaction, database, file, appends ? 4307 : 4308, added)) return 0;
     VykString container = file;
     if (appends) {
       // Its class stays: the part that is added has the same format.
@@ -224,13 +151,13 @@ int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int ap
         return 0;
       }
       container = FynRecordKeys::nameIn(keys.cntnr());
-      if (!findFile(*transaction, database, container, 4306, target)) return 0;
-      if (!FynSucceeds([&] { return appendFile(added, target); })) {
+      if (!FynFindFile(*transaction, database, container, 4306, target)) return 0;
+      if (!FynAppendFile(added, target)) {
         database.handler().internal(4100, added.path, target.path);
         return 0;
       }
     }
-    if (!setFile(keys, container, target.length, added.length)) return 0;
+    if (!FynSetFile(keys, container, target.length, added.length)) return 0;
     if (!FynRecordClass::FindRecordClass(&database, keys)) {
       database.handler().warning(FynSystemString(noReaderLine).view(), file);
       database.handler().internal(4093, added.path, target.length);

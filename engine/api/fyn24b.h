@@ -226,6 +226,12 @@ int sAddFileDB(sTRANStag* transaction, const char* file);
 int sAddFileAtDB(sTRANStag* transaction, const char* file, int docid);
 int sAddIntoFileDB(sTRANStag* transaction, const char* container, const char* source);
 int sAddIntoFileAtDB(sTRANStag* transaction, const char* container, const char* source, int docid);
+/*
+ * The same for files in the standard format, where a document replaces the one that has the same text in the
+ * field that is marked as the key.
+ */
+int sAddFileByKeyDB(sTRANStag* transaction, const char* file);
+int sAddFileIntoByKeyDB(sTRANStag* transaction, const char* container, const char* source);
 /* Add one document by its storage keys, and give its id. */
 int sAddRecordDB(sTRANStag* transaction, struct sSTORAGEKEYtag* record);
 int sAddRecordAtDB(sTRANStag* transaction, struct sSTORAGEKEYtag* record, int docid);
@@ -309,6 +315,13 @@ int sSeekToHitNumDB(sDatabase* database, int whence, int offset);
 /* The scores of the first hits, from 1 to 65535: their number. */
 int sBarDB(sDatabase* database, int* scores, int count);
 int sSwapHitsDB(sDatabase* database, int one, int other); /* counted from 1 */
+
+/*
+ * Puts the hits into the order of what their documents have in some fields: up to ten names with commas
+ * between them, and an order for each, 1 to fall and 0 to rise. Gives how many hits have a value, or -1; for
+ * 0 nothing changes.
+ */
+int sSortHitsByFieldsDB(sDatabase* database, const char* fields, const int* orders, int count);
 
 /*
  * Where the words of the current hits' query stand in a document: how many places there are, or -1 for a

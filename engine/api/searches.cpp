@@ -1,14 +1,16 @@
 // Searches, their hits, and the documents that they are limited to.
 #include <algorithm>
+#include <deque>
 #include <vector>
 
 #include "engine/api/boundary.h"
+#include "engine/fynfieldorder.h"
 #include "platform/fynhost.h"
 #include "platform/qostring.h"
 
 namespace {
 
-constexpr int memberFailedLine = 75;
+constexpr int memberFailedLine = 75, nothingToSortLine = 268;
 
 // The current hits of one or of several databases. Ranked ones of several are merged by their scores; others
 // come database by database.
@@ -32,15 +34,14 @@ class CurrentHits {
   FynClientDatabase* next(FynHit& hit) const {
     FynClientDatabase* best = nullptr;
     for (FynClientDatabase* member : members_) {
-      FynHit own;
-      if (!member->hits()->hit(member->hits()->cursor, own)) continue;
-      if (best && !(member->hits()->isRanked() && own.score > hit.score)) continue;
-      best = member;
-      hit = own;
+      const bool isBetter =
+          best ? member->hits()->isBefore(*best->hits()) : member->hits()->cursor < member->hits()->size();
+      if (isBetter) best = member;
     }
-    if (best) ++best->hits()->cursor;
-    return best;
+    return best && best->hits()->hit(best->hits()->cursor++, hit) ? best : nullptr;
   }
+
+  const std::vector<FynClientDatabase*>& members() const { return members_; }
 
   void moveTo(std::int32_t position) const {
     if (members_.size() == 1) {
@@ -139,6 +140,20 @@ int sSwapHitsDB(sDatabase* handle, int one, int other) {
     if (database->hits() && database->hits()->swap(one - 1, other - 1)) return 1;
     database->handler().internal(1948);
     return 0;
+  });
+}
+
+int sSortHitsByFieldsDB(sDatabase* handle, const char* fields, const int* orders, int count) {
+  return FynCall(-1, [&] {
+    const CurrentHits hits(handle);
+    if (!fields || !orders || count < 1 || count > static_cast<int>(fynMostSortFields)) return -1;
+    if (hits.size() == 0) {
+      sMessage(fynWarning, "%s", FynSystemString(nothingToSortLine));
+      return 0;
+    }
+    std::deque<FynReading> readings;
+    for (FynClientDatabase* member : hits.members()) readings.emplace_back(*member);
+    return FynSortHitsByFields(hits.members(), fields, {orders, static_cast<std::size_t>(count)});
   });
 }
 

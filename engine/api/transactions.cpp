@@ -17,6 +17,7 @@ void count(const FynClientDatabase& database, sTRANSSTATtag& counts) {
 
 sTRANStag* sStartTransDB(sDatabase* handle, int mode, int* result) {
   return FynWithDatabase<sTRANStag*>(handle, nullptr, [&](FynClientDatabase& database) -> sTRANStag* {
+    database.newKeys.clear();
     auto transaction = std::make_unique<sTRANStag>(&database, transactionOk, 0);
     const bool isMode = mode == fynRead || mode == fynWrite;
     const int started = isMode ? database.beginTransaction(static_cast<FynMode>(mode)) : 0;

@@ -28,6 +28,7 @@ VykMsg* FynHitList::setQuery(std::string_view text) {
 void FynHitList::setHits(FynDynArrayPointer hits) {
   hits_ = std::move(hits);
   hitCount_ = size();
+  ranks_.clear();
   ordered_ = 0;
 }
 
@@ -53,6 +54,16 @@ bool FynHitList::hit(std::int32_t n, FynHit& hit) {
   if (n < 0 || n >= size()) return false;
   orderUpTo(n + 1);
   return qoDynArrayGetElement(*hits_, &hit, n);
+}
+
+bool FynHitList::isBefore(FynHitList& other) {
+  FynHit own, its;
+  if (!hit(cursor, own)) return false;
+  if (!other.hit(other.cursor, its)) return true;
+  if (!ranks_.empty() && !other.ranks_.empty()) {
+    return ranks_[static_cast<std::size_t>(cursor)] < other.ranks_[static_cast<std::size_t>(other.cursor)];
+  }
+  return ranked_ && own.score > its.score;
 }
 
 bool FynHitList::swap(std::int32_t n, std::int32_t other) {

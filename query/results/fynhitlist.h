@@ -8,6 +8,8 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "platform/fynpackedbuffer.h"
 #include "platform/vykreference.h"
@@ -43,9 +45,16 @@ class FynHitList : public VykReference {
   bool swap(std::int32_t n, std::int32_t other);
   // Puts the first n hits in their final order, and says how many stand in it.
   std::int32_t orderUpTo(std::int32_t n);
-  bool isRanked() const { return ranked_; }
-  // For whoever has sorted the hits by something else.
-  void markAllSorted() { ordered_ = size(); }
+  // For whoever has sorted the hits by something else, perhaps together with those of other lists: the place
+  // of each among all.
+  void setRanks(std::vector<std::uint32_t> ranks) {
+    ranks_ = std::move(ranks);
+    ordered_ = size();
+    cursor = 0;
+  }
+  // Whether the next hit comes before the next one of the other list. Lists in the order of their searches
+  // follow one another.
+  bool isBefore(FynHitList& other);
 
   // Saved for the history, without the hits:
   //
@@ -62,6 +71,7 @@ class FynHitList : public VykReference {
   std::size_t queryLength_ = 0;
   FynDynArrayPointer hits_;
   std::int32_t hitCount_ = 0;
+  std::vector<std::uint32_t> ranks_;
   std::int32_t ordered_ = 0;  // of a ranked list: so many are in their final order
   bool ranked_;
 };

@@ -1,0 +1,88 @@
+#include "engine/api/documentfiles.h"
+
+#include <string>
+
+#include "documents/components/fyncontainer.h"
+#include "documents/framework/fynrecordclass.h"
+#include "platform/fynhost.h"
+
+namespace {
+
+constexpr int formatLine = 141, noReaderLine = 142, cannotCutLine = 145;
+constexpr std::uint64_t longestFile = 0xffffffff;  // that storage keys can hold
+
+}  // namespace
+
+// Readers find the file open.
+bool FynFindFile(sTRANStag& transaction, iDB& database, std::string_view name, std::int32_t failure,
+                 FynDocumentFile& found) {
+  found.path = FynContainer::resolve(database, name);
+  FynContainer file;
+  if (VykMsg* cause = file.open(database, name)) {
+    const bool isTooLarge = cause->previous() && cause->previous()->errorCode() == VYK_CANNOT_SEEK;
+    VykReportWarning(cause);
+    if (isTooLarge) return false;
+    database.handler().internal(failure, found.path);
+    transaction.code = transactionNoFile;
+    return false;
+  }
+  found.length = file.length();
+  return true;
+}
+
+bool FynAppendFile(const FynDocumentFile& source, const FynDocumentFile& target) {
+  std::unique_ptr<VykAbsBinaryFile> from, to;
+  const std::uint64_t length = std::uint64_t{source.length} + target.length;
+  VykMsg* cause = length > longestFile ? VykError(VYK_CANNOT_SEEK, length, target.path) : nullptr;
+  if (!cause) cause = VykBinaryFileOpenReadWrite(target.path.c_str(), to);
+  if (!cause) cause = VykBinaryFileOpenRead(source.path.c_str(), from);
+  if (!cause && (cause = VykCopyBytes(*from, *to, target.length)))
+    VykReportWarning(to->setLength(target.length));
+  VykReportWarning(cause);
+  return !cause;
+}
+
+void FynCutBack(const iDB& database, const FynDocumentFile& file) {
+  std::unique_ptr<VykAbsBinaryFile> open;
+  VykMsg* cause = VykBinaryFileOpenReadWrite(file.path.c_str(), open);
+  if (!cause) cause = open->setLength(file.length);
+  if (!cause) return;
+  VykReportTrouble(cause);
+  database.handler().warning(FynSystemString(cannotCutLine).view(), file.path, file.length);
+}
+
+// Storage keys count the zero byte behind the name.
+bool FynSetFile(FynRecordKeys& keys, std::string_view name, std::uint32_t start, std::uint32_t length) {
+  keys.setRecNumbers({start, length});
+  return keys.setCntnr(std::string(name) + '\0');
+}
+
+bool FynFindFormat(iDB& database, std::string_view name, std::uint32_t start, FynRecordKeys& keys) {
+  if (!FynSetFile(keys, name, start, 0) || !FynRecordClass::FindRecordClass(&database, keys)) {
+    database.handler().warning(FynSystemString(noReaderLine).view(), name);
+    database.handler().internal(4093, name, start);
+    return false;
+  }
+  database.handler().information(FynSystemString(formatLine).view(), FynRecordKeys::nameIn(keys.app()), name);
+  return true;
+}
+
+int FynAddDocuments(iDB& database, std::string_view name, FynRecordKeys& keys, std::uint32_t end,
+                    const FynAddDocument& add) {
+  const std::uint32_t start = keys.recNumber(0);
+  for (std::uint32_t at = start; at < end;) {
+    const int failure = at == start ? 0 : -1;
+    const FynView reader = database.openReader(keys, 0);
+    if (!reader.as<FynRecordMixin>()) {
+      database.handler().internal(4093, name, at);
+      return failure;
+    }
+    const std::int32_t id = add(reader, at);
+    if (id < 1) return id < 0 ? id : failure;
+    const std::uint32_t length = reader.as<FynRecordMixin>()->getStorageKeys(keys) ? keys.recNumber(1) : 0;
+    if (length == 0) break;
+    at += length;
+    keys.setRecNumbers({at, 0});
+  }
+  return 1;
+}

@@ -1,0 +1,141 @@
+// Adding documents by a key: one that is there already is replaced.
+#include <algorithm>
+#include <string>
+
+#include "documents/framework/fynviewclass.h"
+#include "engine/api/documentfiles.h"
+#include "platform/fynhost.h"
+
+namespace {
+
+constexpr std::string_view keyedClass = "FynStddoc";  // the one whose documents have fields of their own
+constexpr int quoteLine = 226;
+
+// The last field that is marked as one; 0 when there is none.
+std::int32_t keyField(FynClientDatabase& database) {
+  const std::span<const FynField> fields = database.fields();
+  std::int32_t number = 0;
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    if (fields[i].key) number = static_cast<std::int32_t>(i) + 1;
+  }
+  return number;
+}
+
+// What stands in the field, in canonical form and without blanks around it.
+std::string keyOf(FynClientDatabase& database, const FynView& document, std::int32_t field) {
+  const FynView view =
+      FynViewClass::CreateViewOn(&database.handler(), FynVykRecordMixin::PROTOCOL, "FYN_ASCII_POL", document);
+  auto* record = view.as<FynVykRecordMixin>();
+  FynTextBuffer piece(256), key;
+  std::uint32_t position = 0;
+  for (std::int32_t at = field; record && record->read(piece, at, position) > 0 && at == field;)
+    key.put(piece.view());
+  key.position(0);
+  if (!FynSucceeds([&] { return database.languageSystem().canonize(key); })) return {};
+  constexpr std::string_view blanks = " \t\r\n";
+  const std::string_view text = key.view();
+  const std::size_t begin = text.find_first_not_of(blanks);
+  return begin == text.npos ? std::string()
+                            : std::string(text.substr(begin, text.find_last_not_of(blanks) + 1 - begin));
+}
+
+class KeyedDocuments {
+ public:
+  KeyedDocuments(FynClientDatabase& database, std::string_view file)
+      : database_(database), file_(file), field_(keyField(database)) {}
+
+  int add(std::uint32_t start, std::uint32_t end) {
+    FynRecordKeys keys(&database_.handler());
+    if (field_ == 0) {
+      database_.handler().internal(193, 0);
+      return 0;
+    }
+    if (!FynFindFormat(database_, file_, start, keys)) return 0;
+    if (FynRecordKeys::nameIn(keys.recordClass()) != keyedClass) {
+      database_.handler().internal(194, keyedClass);
+      return 0;
+    }
+    return FynAddDocuments(database_, file_, keys, end,
+                           [this](const FynView& reader, std::uint32_t at) { return addOne(reader, at); });
+  }
+
+ private:
+  std::int32_t addOne(const FynView& reader, std::uint32_t at) {
+    const std::string key = keyOf(database_, reader, field_);
+    std::vector<std::int32_t> same;
+    if (!find(key, same)) {
+      database_.handler().internal(191, name(), file_, at);
+      return 0;
+    }
+    // Searches don't see yet what this transaction has added.
+    if (same.size() > 1 || !database_.newKeys.insert(key).second) {
+      database_.handler().internal(187, key, name());
+      return 0;
+    }
+    const std::int32_t result = same.empty() ? database_.indexRecord(reader, 0) : replace(same[0], reader);
+    if (result < 1 && same.empty()) database_.handler().internal(184, file_, at);
+    if (result < 1 && !same.empty()) database_.handler().internal(186, result, file_, at);
+    return result;
+  }
+
+  std::int32_t replace(std::int32_t docid, const FynView& reader) {
+    const FynView before = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
+    return before ? database_.reindexRecord(before, reader, docid) : 0;
+  }
+
+  // The documents with that key; false when no word of it can be searched.
+  bool find(const std::string& key, std::vector<std::int32_t>& found) {
+    const VykString quote = FynSystemString(quoteLine);
+    if (key.empty() || key.find(quote.view()) != key.npos) return false;
+    FynQueryExpression query;
+    FynDynArrayPointer hits;
+    const std::string text = std::string(quote.view()) + key + std::string(quote.view());
+    if (!FynSucceeds([&] { return database_.readQuery(text, FynQueryParser::searching, query); }))
+      return false;
+    if (query.kind == FynQueryExpression::ignored || query.kind == FynQueryExpression::nothing) return false;
+    query.setFields(FynFieldSet().set(static_cast<std::size_t>(field_)));
+    if (!FynSucceeds([&] { return database_.collect(query, hits); })) return false;
+    // The search finds every key with these words in it.
+    FynDynArrayReader reader(*hits);
+    while (const auto* hit = static_cast<const FynHit*>(reader.next())) {
+      const auto docid = static_cast<std::int32_t>(hit->document);
+      if (database_.locations().isTouched(docid)) continue;
+      const FynView document = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
+      if (document && keyOf(database_, document, field_) == key) found.push_back(docid);
+    }
+    return true;
+  }
+
+  const VykString& name() { return database_.fields()[static_cast<std::size_t>(field_) - 1].name; }
+
+  FynClientDatabase& database_;
+  std::string_view file_;
+  std::int32_t field_;
+};
+
+}  // namespace
+
+int sAddFileByKeyDB(sTRANStag* transaction, const char* file) {
+  return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
+    FynDocumentFile found;
+    if (!file || !FynFindFile(*transaction, database, file, 180, found)) return 0;
+    return KeyedDocuments(database, file).add(0, found.length);
+  });
+}
+
+int sAddFileIntoByKeyDB(sTRANStag* transaction, const char* container, const char* source) {
+  return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
+    FynDocumentFile target, added;
+    if (!container || !source || !FynFindFile(*transaction, database, container, 189, target) ||
+        !FynFindFile(*transaction, database, source, 189, added)) {
+      return 0;
+    }
+    if (!FynAppendFile(added, target)) {
+      database.handler().internal(188, source, container);
+      return 0;
+    }
+    const int result = KeyedDocuments(database, container).add(target.length, target.length + added.length);
+    if (result < 1) FynCutBack(database, target);
+    return result;
+  });
+}
