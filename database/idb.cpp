@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "database/fynaccessrights.h"
 #include "documents/framework/fynrecordclass.h"
 #include "language/framework/fynlanguagesystemcreator.h"
 #include "platform/fynhost.h"
@@ -80,7 +81,7 @@ VykString iDB::directory() const {
 }
 
 bool iDB::hasAccessFile() const {
-  return !VykFileExists((path_ + ".aut").c_str());
+  return !VykFileExists(accessFile().c_str());
 }
 
 std::uint32_t iDB::numDocuments() {
@@ -222,13 +223,38 @@ VykMsg* iDB::addPartitions(Add add, bool isNew) {
 }
 
 bool iDB::mayOpen(const char* password) {
-  if (hasAccessFile()) {
-    if (!password) handler().internal(1343, name_);
+  if (!hasAccessFile()) {
+    if (password) handler().internal(1344, name_);
+    return true;
+  }
+  if (!password) {
+    handler().internal(1343, name_);
+    return false;
+  }
+  FynAccessRights rights;
+  FynAccessRights::Answer answer = FynAccessRights::refused;
+  VykMsg* cause = rights.read(accessFile());
+  if (!cause) cause = rights.apply(password, open_->mode, settings(), answer);
+  VykReportWarning(cause);
+  if (cause) handler().internal(1439, name_);
+  if (cause || answer == FynAccessRights::refused) {
     handler().warning("%s", FynSystemString(refusedLine));
     return false;
   }
-  if (password) handler().internal(1344, name_);
+  if (!open_->encrypter) open_->encrypter = std::make_unique<FynDbEncrypter>(&handler());
   return true;
+}
+
+// The administrator's file gives way to its protected form with the commit of the creation.
+VykMsg* iDB::protectAccessRights(const char* password) {
+  FynAccessRights rights;
+  std::string record;
+  if (VykMsg* cause = rights.read(accessFile())) return cause;
+  if (VykMsg* cause = rights.protect(password, record)) return cause;
+  open_->accessRights = rights.text();
+  open_->encrypter = std::make_unique<FynDbEncrypter>(&handler());
+  return settings().setValue(FynSchemaKey(SCHEMA_KEY_AdminPassword),
+                             FynSchemaElt::makeBytes(record + std::string(4, '\0')));
 }
 
 bool iDB::startClasses() {
@@ -258,7 +284,7 @@ bool iDB::create(const FynSchemaElt& settings, const char* password, bool noPage
 
   FynSchemaElt all = settings.deepCopy(true);
   cause = password ? all.set(FynSchemaKey(SCHEMA_KEY_Encrypted), 1) : nullptr;
-  if (!cause) cause = createSettings(all, noPageSets);
+  if (!cause) cause = createSettings(all, password, noPageSets);
   if (cause) return fail(cause, 0);
   if (!startClasses()) return fail(nullptr, 59);
 
@@ -278,10 +304,11 @@ bool iDB::create(const FynSchemaElt& settings, const char* password, bool noPage
   return !cause || fail(cause, 1339);
 }
 
-VykMsg* iDB::createSettings(const FynSchemaElt& settings, bool noPageSets) {
+VykMsg* iDB::createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets) {
   if (VykMsg* cause = loadSchema(settings, FynSchema_Db::creation)) return cause;
   const FynLanguageSystemCreator creator(qoLibraryDir(), directory());
   if (VykMsg* cause = creator.create(*open_->schema, open_->languageSystem)) return cause;
+  if (VykMsg* cause = hasAccessFile() ? protectAccessRights(password) : nullptr) return cause;
   FynLanguageSystemPageMgrIO stored(*open_->main, searchPath_, open_->languageSystem);
   if (VykMsg* cause = stored.commit()) return cause;
   if (VykMsg* cause = open_->schema->checkDbFields(*open_->languageSystem)) return cause;

@@ -1,8 +1,9 @@
 // iDB: a database as it lies on the disk: its files, what they hold, and where its documents are.
 //
-//   path.db      the main storage file: settings, language system, names, postings and what the others don't
-//   take partitions   the dictionary, the locations or both in files of their own, where the settings say so
+//   path.db      the main storage file: settings, language system, names, postings and the rest
+//   partitions   the dictionary, the locations or both in files of their own, where the settings say so
 //   path.def     the application's definition file
+//   path.aut     access rights (`FynAccessRights`)
 //   path.lck     while somebody writes
 //
 // All files belong to one transaction (`FynStorageFiles`). Documents go in and out through three operations,
@@ -140,9 +141,10 @@ class iDB : public FynDatabaseInfo {
     VykPointer<FynLanguageSystem> languageSystem;
     FynLocations locations;
     std::unique_ptr<FynInvFile> index;
-    std::unique_ptr<FynDbEncrypter> encrypter;
-    bool hasClasses = false;  // records and views know the database
-    bool mustReload = false;  // memory may differ from the files
+    std::unique_ptr<FynDbEncrypter> encrypter;  // of a protected database
+    std::string accessRights;                   // the file that goes with a creation
+    bool hasClasses = false;                    // records and views know the database
+    bool mustReload = false;                    // memory may differ from the files
     std::vector<FynField> fields;
     std::optional<std::uint32_t> fieldsMadeAt;  // the schema's count of changes
 
@@ -156,7 +158,9 @@ class iDB : public FynDatabaseInfo {
   };
 
   VykMsg* openSettings();
-  VykMsg* createSettings(const FynSchemaElt& settings, bool noPageSets);
+  VykMsg* createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets);
+  VykMsg* protectAccessRights(const char* password);
+  VykString accessFile() const { return path_ + ".aut"; }
   VykPointer<FynSchema_Db> makeSchema(FynPageManager* pages);
   VykMsg* loadSchema(const FynSchemaElt& settings, FynSchema_Db::LoadMode mode);
   VykMsg* partitions(bool isNew, std::vector<Partition>& partitions) const;
@@ -177,6 +181,8 @@ class iDB : public FynDatabaseInfo {
   std::int32_t storedLength(std::int32_t docid);
   // Where the text is no longer what was indexed, by what the index has of it.
   bool takeOut(const FynView& view, std::int32_t docid, bool isEdited);
+  bool encrypt(const FynView& document) const;
+  bool decrypt(const FynView& document) const;
   bool isSameRecord(const FynView& before, const FynView& after) const;
   bool storeLocation(const FynView& reader, std::int32_t length, std::int32_t docid);
   bool removeLocation(std::int32_t docid);

@@ -65,6 +65,10 @@ std::int32_t iDB::indexRecord(const FynView& reader, std::int32_t docid) {
     handler().internal(1913, path_);
     return -1;
   }
+  if (!encrypt(reader)) {
+    handler().internal(1546, docid, path_);
+    return -1;
+  }
   showProgress();
   return docid;
 }
@@ -76,6 +80,10 @@ std::int32_t iDB::deindexRecord(const FynView& reader, std::int32_t docid) {
   if (!view) {
     index().deletions(FynInvFile::withPostingsLeft);
     return removeLocation(docid) ? 1 : -1;
+  }
+  if (!decrypt(reader)) {
+    handler().internal(67, docid, path_);
+    return -1;
   }
   if (!takeOut(view, docid, false) || !removeLocation(docid)) {
     handler().internal(1914, docid, path_);
@@ -98,6 +106,10 @@ std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std
     return 0;
   }
   if (!makeIndexer()) return -1;
+  if (!decrypt(before)) {
+    handler().internal(1547, docid, path_);
+    return -1;
+  }
   if (!takeOut(oldView, docid, isSameRecord(before, after))) {
     handler().internal(1916, docid, path_);
     return -1;
@@ -112,8 +124,21 @@ std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std
     handler().internal(1917, docid, path_);
     return -1;
   }
+  if (!encrypt(after)) {
+    handler().internal(1547, docid, path_);
+    return -1;
+  }
   showProgress();
   return 1;
+}
+
+// What a protected database stores of its documents, readers may encrypt.
+bool iDB::encrypt(const FynView& document) const {
+  return !open_->encrypter || document.as<FynRecordMixin>()->encrypt(*open_->encrypter);
+}
+
+bool iDB::decrypt(const FynView& document) const {
+  return !open_->encrypter || document.as<FynRecordMixin>()->decrypt(*open_->encrypter);
 }
 
 // An old and a new reader of one record see the same text: that of now.

@@ -1,6 +1,7 @@
 // Transactions of a database: the files, and with them all that memory holds of what they store.
 #include "database/idb.h"
 #include "platform/fynhost.h"
+#include "platform/qostream.h"
 
 namespace {
 
@@ -80,7 +81,12 @@ bool iDB::readyCommit() {
 
 bool iDB::commit() {
   const bool isDone = transactionMode() != fynRead || endStructures();
-  VykMsg* cause = open_->files.commit();
+  VykMsg* cause = nullptr;
+  if (!open_->accessRights.empty()) {
+    cause = qoReplaceFile(accessFile().c_str(), open_->accessRights, VykFileSystem::Access::userOnly);
+    if (!cause) open_->accessRights.clear();
+  }
+  if (!cause) cause = open_->files.commit();
   if (!cause && isDone) {
     settings().endTransaction();
     open_->indexer.reset();

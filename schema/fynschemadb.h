@@ -60,6 +60,11 @@ class FynSchema_Db : public FynSchema {
   enum Right : std::int32_t { displayRight = 1, searchRight = 2 };
   bool isAllowed(std::size_t field, Right right) const;
   VykMsg* withdraw(std::size_t field, Right right);
+  // Nothing is withdrawn any more.
+  void allowAll() {
+    withdrawn_ = {};
+    ++fieldChanges_;
+  }
   // Whether the field has the attribute (SCHEMA_KEY_Display, SCHEMA_KEY_Search, ...), and this opening may
   // make use of it.
   bool isMarked(std::size_t field, std::int32_t attribute) const;

@@ -1,0 +1,145 @@
+#include "database/fynaccessrights.h"
+
+#include <algorithm>
+#include <crypt.h>
+#include <map>
+#include <memory>
+
+#include "platform/fynerrorhandler.h"
+#include "platform/fynhost.h"
+#include "platform/qostream.h"
+#include "resources/fyn.h"
+#include "schema/fynfieldnames.h"
+
+namespace {
+
+constexpr int databaseLine = 248, allLine = 249, fieldLine = 250, fullLine = 251, readLine = 252,
+              writeLine = 253, searchLine = 254, displayLine = 255;
+constexpr std::string_view mark = "#protected";
+constexpr std::string_view blanks = " \t\r\v\f";
+
+std::string upperCase(std::string_view text) {
+  std::string upper(text);
+  std::ranges::transform(upper, upper.begin(),
+                         [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; });
+  return upper;
+}
+
+bool isWord(std::string_view text, int line) {
+  return upperCase(text) == upperCase(FynSystemString(line));
+}
+
+std::vector<std::string> wordsOf(std::string_view line) {
+  std::vector<std::string> words;
+  for (std::size_t begin; (begin = line.find_first_not_of(blanks)) != line.npos;) {
+    line.remove_prefix(begin);
+    const std::size_t end = std::min(line.find_first_of(blanks), line.size());
+    words.emplace_back(line.substr(0, end));
+    line.remove_prefix(end);
+  }
+  return words;
+}
+
+// Empty for a failure.
+std::string hashOf(std::string_view password, const std::string& salt) {
+  const auto memory = std::make_unique<crypt_data>();
+  const char* hash = crypt_r(upperCase(password).c_str(), salt.c_str(), memory.get());
+  if (!hash || hash[0] == '*') return {};
+  // The salt stands in front, and once in the file is enough.
+  const std::string_view text(hash);
+  return std::string(text.substr(text.rfind('$') + 1));
+}
+
+}  // namespace
+
+VykMsg* FynAccessRights::read(const VykString& file) {
+  std::string text;
+  if (VykMsg* cause = qoReadFile(file.c_str(), text)) return cause;
+  std::string_view rest = text;
+  while (!rest.empty()) {
+    const std::size_t end = std::min(rest.find('\n'), rest.size());
+    Line words = wordsOf(rest.substr(0, end));
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+    if (words.size() == 2 && words[0] == mark && lines_.empty()) {
+      isProtected_ = true;
+      salt_ = words[1];
+    } else if (!words.empty()) {
+      lines_.push_back(std::move(words));
+    }
+  }
+  return nullptr;
+}
+
+std::string FynAccessRights::text() const {
+  std::string text = isProtected_ ? std::string(mark) + ' ' + salt_ + '\n' : "";
+  for (const Line& line : lines_) {
+    for (const std::string& word : line) text += word + ' ';
+    text.back() = '\n';
+  }
+  return text;
+}
+
+VykMsg* FynAccessRights::protect(std::string_view password, std::string& record) {
+  if (!isProtected_) {
+    char salt[CRYPT_GENSALT_OUTPUT_SIZE];
+    // The strongest method that this system has.
+    if (!crypt_gensalt_rn(nullptr, 0, nullptr, 0, salt, sizeof salt))
+      return VykError(FYN_IDB_CREATEENCRYPTER, "crypt");
+    salt_ = salt;
+    std::map<std::string, std::string> hashes;
+    for (Line& line : lines_) {
+      std::string& hash = hashes[upperCase(line[0])];
+      if (hash.empty()) hash = hashOf(line[0], salt_);
+      if (hash.empty()) return VykError(FYN_IDB_CREATEENCRYPTER, "crypt");
+      line[0] = hash;
+    }
+    isProtected_ = true;
+  }
+  const std::string hash = hashOf(password, salt_);
+  if (hash.size() < 8) return VykError(FYN_IDB_CREATEENCRYPTER, "crypt");
+  record.clear();
+  for (const char c : hash.substr(0, 8)) {
+    constexpr std::string_view digits = "0123456789abcdef";
+    record += digits[static_cast<unsigned char>(c) >> 4];
+    record += digits[static_cast<unsigned char>(c) & 15];
+  }
+  return nullptr;
+}
+
+VykMsg* FynAccessRights::apply(std::string_view password, FynMode mode, FynSchema_Db& schema,
+                               Answer& answer) const {
+  answer = refused;
+  if (!isProtected_ || password.empty() || password.find_first_of(blanks) != password.npos) return nullptr;
+  const std::string hash = hashOf(password, salt_);
+  if (hash.empty()) return VykError(FYN_IDB_CREATEENCRYPTER, "crypt");
+
+  const auto grants = [](const Line& line, int right) {
+    return line.size() > 3 && (isWord(line[3], fullLine) || isWord(line[3], right) ||
+                               (right == readLine && isWord(line[3], writeLine)));
+  };
+  std::vector<const Line*> fields;
+  for (const Line& line : lines_) {
+    if (line[0] != hash || line.size() < 3) continue;
+    const bool isForAll = isWord(line[2], allLine);
+    if (isWord(line[1], databaseLine) && isForAll && grants(line, mode == fynWrite ? writeLine : readLine)) {
+      answer = granted;
+    }
+    if (isWord(line[1], fieldLine) && !isForAll) fields.push_back(&line);
+    if (isWord(line[1], fieldLine) && isForAll) sMessage(fynInternal, 1610);
+  }
+  if (answer == refused) return nullptr;
+
+  schema.allowAll();
+  for (const Line* line : fields) {
+    const std::int32_t field = FynFieldIndex(schema, (*line)[2]);
+    if (field < 1) {
+      sMessage(fynInternal, 1316, (*line)[2]);
+      continue;
+    }
+    const auto number = static_cast<std::size_t>(field);
+    VykMsg* cause = grants(*line, searchLine) ? nullptr : schema.withdraw(number, FynSchema_Db::searchRight);
+    if (!cause && !grants(*line, displayLine)) cause = schema.withdraw(number, FynSchema_Db::displayRight);
+    if (cause) return cause;
+  }
+  return nullptr;
+}

@@ -1,0 +1,41 @@
+// FynAccessRights: who may open a database, and which fields he may search and see. They stand in a file
+// beside it, "path.aut":
+//
+//   bob   DATABASE ALL    READ        FULL, READ or WRITE
+//   bob   FIELD    notes  SEARCH      what is left of the field: FULL, SEARCH, DISPLAY or NONE
+//
+// Lines 248 to 256 of the defaults file have the words. All are compared without regard to case, and a
+// password has no blanks in it; every field line of a password counts.
+//
+// An administrator writes the file, and the creation of the database protects it: then it begins with a mark
+// and the salt, and has hashes in the place of passwords. All have one salt, so that opening costs one hash.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "schema/fynschemadb.h"
+
+class FynAccessRights {
+ public:
+  enum Answer { refused, granted };
+
+  VykMsg* read(const VykString& file);
+  bool isProtected() const { return isProtected_; }
+  // Puts hashes in the place of passwords; `record` gets 16 characters that tell of the given one.
+  VykMsg* protect(std::string_view password, std::string& record);
+  // The whole file, as it is to be stored.
+  std::string text() const;
+
+  // Whether the password opens the database in that mode. Then the schema knows what it may not do with the
+  // fields, and nothing else that was withdrawn before. Only protected files grant anything.
+  VykMsg* apply(std::string_view password, FynMode mode, FynSchema_Db& schema, Answer& answer) const;
+
+ private:
+  using Line = std::vector<std::string>;
+
+  bool isProtected_ = false;
+  std::string salt_;
+  std::vector<Line> lines_;
+};

@@ -1,0 +1,99 @@
+// Who may open a protected database, and what he finds and sees there.
+#include <cstring>
+#include <gtest/gtest.h>
+#include <string>
+
+#include "engine/api/fyn24b.h"
+#include "engine/api/testing/apitest.h"
+
+namespace {
+
+class AccessRights : public ApiDatabaseTest {
+ protected:
+  AccessRights() {
+    write("sea.def", "text (DS)\nnotes (DS)\nauthor (DST)\n");
+    write("sea.aut",
+          "boss DATABASE ALL FULL\n"
+          "carl FIELD notes none\n"
+          "carl database all read\n"
+          "carl FIELD author SEARCH\n"
+          "dora DATABASE ALL WRITE\n"
+          "eric DATABASE ALL NONE\n"
+          "eric S248\n");
+    sDBSTATtag status{};
+    std::strcpy(status.name, "sea");
+    directory_.path("sea").copy(status.path, sizeof status.path - 1);
+    EXPECT_EQ(sCreateDB(environment_, nullptr, &status), 0) << "it needs a password";
+    messages();
+    EXPECT_EQ(sCreateDB(environment_, "boss", &status), 1) << messages();
+    EXPECT_EQ(status.isProtected, 1);
+    write("one.txt", "-AUTHOR-Melville\n-NOTES-secret\n-TEXT-whale\n-ENDDOC-\n");
+    add(status.handle, {"one.txt"});
+    EXPECT_EQ(sCloseDB(status.handle), 1);
+  }
+
+  sDatabase* open(const char* password, int mode) {
+    sDBSTATtag status{};
+    return sOpenDB(environment_, "sea", password, mode, &status) ? status.handle : nullptr;
+  }
+};
+
+TEST_F(AccessRights, LetInOnlyWhoHasThem) {
+  const struct {
+    const char* password;
+    bool reads, writes;
+  } cases[] = {{"boss", true, true},
+               {"BOSS", true, true},
+               {"carl", true, false},
+               {"dora", true, true},
+               {"eric", false, false},
+               {"nobody", false, false},
+               {"", false, false},
+               {nullptr, false, false},
+               {"carl DATABASE", false, false},
+               {"eric S248 S249", false, false}};
+  for (const auto& [password, reads, writes] : cases) {
+    for (const int mode : {0, 1}) {
+      SCOPED_TRACE((password ? password : "none") + std::to_string(mode));
+      sDatabase* database = open(password, mode);
+      EXPECT_EQ(database != nullptr, mode == 0 ? reads : writes);
+      if (database) sCloseDB(database);
+    }
+  }
+  const std::string told = messages(), stored = directory_.read("sea.aut") + directory_.read("sea.db");
+  for (const char* password : {"boss", "carl", "dora", "nobody", "BOSS", "CARL"}) {
+    EXPECT_EQ(told.find(password), told.npos) << password;
+    EXPECT_EQ(stored.find(password), stored.npos) << password;
+  }
+}
+
+TEST_F(AccessRights, HideFieldsWhereverTheyShow) {
+  sDatabase* sea = open("carl", 0);
+  ASSERT_NE(sea, nullptr) << messages();
+  EXPECT_EQ(sSearchDB(sea, "whale", 0), 1);
+  EXPECT_EQ(sSearchDB(sea, "secret", 0), 0);
+  EXPECT_EQ(sSearchDB(sea, "secret @notes", 0), 0) << "also when it is named";
+  EXPECT_EQ(sSearchDB(sea, "melville", 0), 1) << "this one may be searched";
+  ASSERT_EQ(sSeekToDocDB(sea, 1, nullptr), 1);
+  char line[100];
+  std::string shown;
+  while (sGetDocLineDB(sea, 0, line, sizeof line) > 0) shown += line;
+  EXPECT_NE(shown.find("whale"), shown.npos);
+  EXPECT_EQ(shown.find("secret"), shown.npos);
+  EXPECT_EQ(shown.find("Melville"), shown.npos);
+  EXPECT_EQ(sWriteDoc(sea, 1, stderr), 0) << "the file has all fields";
+  EXPECT_EQ(sSetOptDB(sea, "DISPLAY:notes"), 0) << "nobody gives himself a right";
+  const int rising = 0;
+  EXPECT_EQ(sSortHitsByFieldsDB(sea, "notes", &rising, 1), 0);
+  EXPECT_EQ(sCloseDB(sea), 1);
+
+  sea = open("boss", 0);
+  EXPECT_EQ(sSearchDB(sea, "secret", 0), 1) << "what was withdrawn is not stored";
+}
+
+TEST_F(AccessRights, AreTakenOnlyFromAProtectedFile) {
+  write("sea.aut", "eve DATABASE ALL FULL\n");
+  EXPECT_EQ(open("eve", 0), nullptr);
+}
+
+}  // namespace
