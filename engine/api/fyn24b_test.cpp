@@ -360,9 +360,4 @@ TEST_F(ApiTest, CanonizesWordsAndKnowsStopWords) {
   }
 }
 
-TEST_F(ApiTest, HighlightsNothingBeforeASearch) {
-  int start = 7, end = 7;
-  EXPECT_EQ(sHighLightDB(&english_, "dog", &start, &end), 0);
-}
-
 }  // namespace

@@ -47,7 +47,8 @@ TEST_F(ApiDatabaseTest, FindsWhatTheGuideToQueriesSays) {
       EXPECT_GE(sSearchDB(letters, query.c_str(), 0), 0) << messages();
       if (row[1].empty()) continue;
       std::string found;
-      for (unsigned docid; sGetHitDocidDB(letters, &docid);) found = std::to_string(docid) + (found.empty() ? "" : " ") + found;
+      for (unsigned docid; sGetHitDocidDB(letters, &docid);)
+        found = std::to_string(docid) + (found.empty() ? "" : " ") + found;
       EXPECT_EQ(found, row[1]) << query;
       ++examples;
     }

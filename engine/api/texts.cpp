@@ -33,12 +33,18 @@ int destroy(Object* object) {
   return 0;
 }
 
+// Runs a function on objects of the application; the result is `failure` when one of them is null.
+template <typename Result, typename Function, typename... Objects>
+Result with(Result failure, Function&& function, Objects*... objects) {
+  return (objects && ...) ? function(*objects...) : failure;
+}
+
 int assign(sText& target, std::string_view text) {
   return VykResultCode(target.buffer.assign(text));
 }
 
-bool hasToken(const sTokenList& list, int index) {
-  return index >= 0 && static_cast<std::size_t>(index) < list.tokens.count();
+bool hasToken(const sTokenList* list, int index) {
+  return list && index >= 0 && static_cast<std::size_t>(index) < list->tokens.count();
 }
 
 }  // namespace
@@ -55,54 +61,73 @@ int sTextDelete(sText* text) {
 }
 
 int sTextPutZString(sText* text, const char* string) {
-  return assign(*text, string);
+  return with(
+      LSS_RANGE_ERROR, [](sText& target, const char& first) { return assign(target, &first); }, text, string);
 }
 int sTextPutBuffer(sText* text, const void* bytes, int count) {
-  return VykResultCode(text->buffer.assign(bytes, count));
+  if (!bytes || count < 0) return LSS_RANGE_ERROR;
+  return with(
+      LSS_RANGE_ERROR, [&](sText& target) { return VykResultCode(target.buffer.assign(bytes, count)); },
+      text);
 }
 int sTextToSchemaString(sText* text, sText* other) {
-  return assign(*other, text->buffer.view());
+  return with(
+      LSS_RANGE_ERROR, [](sText& from, sText& to) { return assign(to, from.buffer.view()); }, text, other);
 }
 int sTextFromSchemaString(sText* text, sText* other) {
-  return assign(*text, other->buffer.view());
+  return sTextToSchemaString(other, text);
 }
 
 char* sTextGetMemPtr(sText* text) {
-  return text->buffer.data();
+  return with<char*>(
+      nullptr, [](sText& of) { return of.buffer.data(); }, text);
 }
 
 int sTextNullTerminate(sText* text) {
-  return VykResultCode(text->buffer.replace(text->buffer.length(), 0, std::string_view("", 1)));
+  constexpr std::string_view zero("", 1);
+  return with(
+      LSS_RANGE_ERROR,
+      [&](sText& of) { return VykResultCode(of.buffer.replace(of.buffer.length(), 0, zero)); }, text);
 }
 
 int sContentsAsZString(sText* text, char* target, int targetSize, int* length) {
-  *length = text->buffer.length() + 1;
-  if (targetSize < 1) return 0;
-  *std::copy_n(text->buffer.data(), std::min(text->buffer.length(), targetSize - 1), target) = '\0';
-  return 0;
+  return with(
+      0,
+      [=](sText& of, int& needed) {
+        needed = of.buffer.length() + 1;
+        if (!target || targetSize < 1) return 0;
+        *std::copy_n(of.buffer.data(), std::min(of.buffer.length(), targetSize - 1), target) = '\0';
+        return 0;
+      },
+      text, length);
 }
 
 int sTextLength(sText* text) {
-  return text->buffer.length();
+  return with(
+      0, [](sText& of) { return of.buffer.length(); }, text);
 }
 void sTextNewLength(sText* text, int length) {
-  text->buffer.length(length);
+  if (text) text->buffer.length(length);
 }
 void sTextClear(sText* text) {
-  text->buffer.clear();
+  if (text) text->buffer.clear();
 }
 int sTextSize(sText* text) {
-  return text->buffer.capacity();
+  return with(
+      0, [](sText& of) { return of.buffer.capacity(); }, text);
 }
 int sTextResize(sText* text, int capacity) {
-  return VykResultCode(text->buffer.reserve(capacity));
+  return with(
+      LSS_RANGE_ERROR, [=](sText& of) { return VykResultCode(of.buffer.reserve(capacity)); }, text);
 }
 
 int sTextTell(sText* text) {
-  return text->buffer.position();
+  return with(
+      0, [](sText& of) { return of.buffer.position(); }, text);
 }
 
 int sTextSeek(sText* text, int whence, int offset) {
+  if (!text) return 0;
   FynTextBuffer& buffer = text->buffer;
   const std::int64_t distance = std::abs(std::int64_t{offset});
   std::int64_t position = 0;
@@ -114,22 +139,34 @@ int sTextSeek(sText* text, int whence, int offset) {
 }
 
 int sTextPut(sText* text, sText* other, int count) {
-  const int length = sTextLength(other);
-  return VykResultCode(text->buffer.put(other->buffer.data(), count < 0 ? length : std::min(count, length)));
+  return with(
+      LSS_RANGE_ERROR,
+      [count](sText& target, sText& source) {
+        const int length = source.buffer.length();
+        return VykResultCode(
+            target.buffer.put(source.buffer.data(), count < 0 ? length : std::min(count, length)));
+      },
+      text, other);
 }
 
 int sTextDelBeginOfBuff(sText* text) {
+  if (!text) return 0;
   text->buffer.erase(0, text->buffer.position());
   text->buffer.position(text->buffer.length());
   return 0;
 }
 
 int sTextScanTokens(sText* text, sTokenList* list, int* firstTruncated, int flags) {
-  list->languageSystem = text->languageSystem;
-  return FynResultOf([&] {
-    return text->languageSystem->scanTokens(text->buffer, list->tokens, *firstTruncated,
-                                            static_cast<unsigned>(flags));
-  });
+  return with(
+      LSS_RANGE_ERROR,
+      [flags](sText& of, sTokenList& tokens, int& truncated) {
+        tokens.languageSystem = of.languageSystem;
+        return FynResultOf([&] {
+          return of.languageSystem->scanTokens(of.buffer, tokens.tokens, truncated,
+                                               static_cast<unsigned>(flags));
+        });
+      },
+      text, list, firstTruncated);
 }
 
 sTokenList* sTokenListNew(int capacity) {
@@ -139,11 +176,12 @@ int sTokenListDelete(sTokenList* list) {
   return destroy(list);
 }
 int sTokenListLength(sTokenList* list) {
-  return static_cast<int>(list->tokens.count());
+  return with(
+      0, [](sTokenList& of) { return static_cast<int>(of.tokens.count()); }, list);
 }
 
 int sTokenListGetToken(sTokenList* list, int index, sToken* token) {
-  if (!hasToken(*list, index)) return LSS_RANGE_ERROR;
+  if (!token || !hasToken(list, index)) return LSS_RANGE_ERROR;
   const FynToken& source = list->tokens[static_cast<std::size_t>(index)];
   FynToken copy(source);
   if (copy.view().size() != source.view().size()) return VYK_MEMORY;
@@ -153,7 +191,7 @@ int sTokenListGetToken(sTokenList* list, int index, sToken* token) {
 }
 
 int sTokenListGetText(sTokenList* list, int index, sText* text) {
-  if (!hasToken(*list, index)) return LSS_RANGE_ERROR;
+  if (!text || !hasToken(list, index)) return LSS_RANGE_ERROR;
   return assign(*text, list->tokens[static_cast<std::size_t>(index)].view());
 }
 
@@ -164,40 +202,44 @@ int sTokenDelete(sToken* token) {
   return destroy(token);
 }
 int sTokenGetText(sToken* token, sText* text) {
-  return assign(*text, token->token.view());
+  return with(
+      LSS_RANGE_ERROR, [](sToken& of, sText& to) { return assign(to, of.token.view()); }, token, text);
 }
 int sTokenLength(sToken* token) {
-  return token->token.text().length();
+  return with(
+      0, [](sToken& of) { return of.token.text().length(); }, token);
 }
 int sTokenSourcePosition(sToken* token) {
-  return static_cast<int>(token->token.sourcePosition());
+  return with(
+      0, [](sToken& of) { return static_cast<int>(of.token.sourcePosition()); }, token);
 }
 int sTokenSourceLength(sToken* token) {
-  return static_cast<int>(token->token.sourceLength());
+  return with(
+      0, [](sToken& of) { return static_cast<int>(of.token.sourceLength()); }, token);
 }
 int sTokenIsIndexTerm(sToken* token) {
-  return token->token.is(FynToken::indexTerm);
+  return token && token->token.is(FynToken::indexTerm);
 }
 int sTokenIsMaybeTruncated(sToken* token) {
-  return token->token.is(FynToken::maybeTruncated);
+  return token && token->token.is(FynToken::maybeTruncated);
 }
 int sTokenIsStopword(sToken* token) {
-  return token->token.is(FynToken::stopWord);
+  return token && token->token.is(FynToken::stopWord);
 }
 int sTokenIsDelimiters(sToken* token) {
-  return token->token.is(FynToken::delimiters);
+  return token && token->token.is(FynToken::delimiters);
 }
 int sTokenIsStemmed(sToken* token) {
-  return token->token.is(FynToken::stemmed);
+  return token && token->token.is(FynToken::stemmed);
 }
 
 int sTokenIsNumber(sToken* token, unsigned* value) {
-  if (!token->token.is(FynToken::number) || !token->languageSystem) return 0;
+  if (!token || !token->token.is(FynToken::number) || !token->languageSystem) return 0;
   if (value) token->languageSystem->stringOps().parseUnsigned(token->token.view(), *value);
   return 1;
 }
 
 int sTokenStem(sToken* token) {
-  if (!token->languageSystem || !token->languageSystem->hasStemmer()) return 0;
+  if (!token || !token->languageSystem || !token->languageSystem->hasStemmer()) return 0;
   return FynResultOf([&] { return token->languageSystem->stemToken(token->token); });
 }

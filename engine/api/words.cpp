@@ -13,6 +13,11 @@ std::string_view viewOf(const char* text, int length) {
   return {text, static_cast<std::size_t>(std::max(length, 0))};
 }
 
+// Whether there is something to scan, and room for what is found.
+bool isPlace(const char* text, int length, const int* cursor, const char* output, const int* outputLength) {
+  return text && cursor && output && outputLength && *cursor >= 0 && *cursor < length;
+}
+
 int scanWord(FynLanguageSystem& languageSystem, std::string_view text, int* cursor, unsigned flags,
              char* output, int outputSize, int* outputLength) {
   *outputLength = 0;
@@ -35,7 +40,7 @@ int scanWord(FynLanguageSystem& languageSystem, std::string_view text, int* curs
 
 int sScanTermDB(sDatabase* handle, const char* text, int textLength, int* cursor, char* output,
                 int outputSize, int* outputLength) {
-  if (*cursor < 0 || *cursor >= textLength) return 0;
+  if (!isPlace(text, textLength, cursor, output, outputLength)) return 0;
   return FynWithWords(handle, 0, [&](FynDatabaseInfo& database) {
     unsigned flags = FynLanguageSystem::decompoundWords;
     if (database.schema().isIndexStemming()) flags |= FynLanguageSystem::stemWords;
@@ -46,8 +51,8 @@ int sScanTermDB(sDatabase* handle, const char* text, int textLength, int* cursor
 
 int sScanWordDB(sDatabase* handle, const char* text, int textLength, int* cursor, char* output,
                 int outputSize, int* outputLength) {
-  *outputLength = 0;
-  if (*cursor < 0 || *cursor >= textLength) return 0;
+  if (outputLength) *outputLength = 0;
+  if (!isPlace(text, textLength, cursor, output, outputLength)) return 0;
   return FynWithWords(handle, 0, [&](FynDatabaseInfo& database) {
     return scanWord(database.languageSystem(), viewOf(text, textLength), cursor,
                     FynLanguageSystem::keepStopWords, output, outputSize, outputLength);
@@ -55,6 +60,7 @@ int sScanWordDB(sDatabase* handle, const char* text, int textLength, int* cursor
 }
 
 int sStopWordDB(sDatabase* handle, const char* word, int length) {
+  if (!word) return 0;
   return FynWithWords(handle, 0, [&](FynDatabaseInfo& database) {
     FynTextBuffer buffer;
     buffer.borrow(const_cast<char*>(word), std::max(length, 0));  // to be read only
@@ -63,6 +69,7 @@ int sStopWordDB(sDatabase* handle, const char* word, int length) {
 }
 
 int sCanonizeWordDB(sDatabase* handle, char* word, int size, int* length) {
+  if (!word || !length) return 1;
   return FynWithWords(handle, 1, [&](FynDatabaseInfo& database) {
     FynTextBuffer canonical;
     if (VykMsg* message = canonical.assign(viewOf(word, *length))) {
@@ -82,7 +89,7 @@ int sCanonizeWordDB(sDatabase* handle, char* word, int size, int* length) {
 
 int sHighLightDB(sDatabase* handle, const char* text, int* start, int* end) {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    return int{text && FynSucceeds([&] { return database.findQueryWord(text, *start, *end); }) &&
-               *end > *start};
+    if (!text || !start || !end) return 0;
+    return int{FynSucceeds([&] { return database.findQueryWord(text, *start, *end); }) && *end > *start};
   });
 }

@@ -1,0 +1,279 @@
+// Every function takes whatever an application may give it by mistake: nothing, handles of another kind or of
+// a closed database, numbers out of range, texts that make no sense. It answers, and nothing breaks.
+#include <climits>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <regex>
+#include <set>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "engine/api/testing/apitest.h"
+
+namespace {
+
+class Arguments {
+ public:
+  Arguments(std::vector<sDatabase*> databases, unsigned seed)
+      : databases_(std::move(databases)), seed_(seed) {}
+
+  template <typename Type>
+  Type next() {
+    if constexpr (std::is_same_v<Type, sDatabase*>) {
+      return databases_[choose(databases_.size())];
+    } else if constexpr (std::is_same_v<Type, sEnvironment*>) {
+      // A real one would be ended, or lose its databases.
+      return reinterpret_cast<sEnvironment*>(databases_[choose(2)]);
+    } else if constexpr (std::is_same_v<Type, const char*>) {
+      static const std::string longText(100000, '(');
+      const char* const texts[] = {nullptr, "", "whale", "missing/\xff\x01 file", longText.c_str()};
+      return texts[choose(std::size(texts))];
+    } else if constexpr (std::is_pointer_v<Type>) {
+      return isOutput<std::remove_pointer_t<Type>>() && choose(3) > 0 ? reinterpret_cast<Type>(room())
+                                                                      : nullptr;
+    } else if constexpr (std::is_integral_v<Type>) {
+      const int numbers[] = {0, -1, 1, 2, INT_MAX, INT_MIN};
+      return static_cast<Type>(numbers[choose(std::size(numbers))]);
+    } else {
+      return Type{};
+    }
+  }
+
+ private:
+  // Zeros, with much more room than any structure needs.
+  static char* room() {
+    static std::vector<char> memory;
+    memory.assign(1 << 20, '\0');
+    return memory.data();
+  }
+  template <typename Type>
+  static constexpr bool isOutput() {
+    return std::is_same_v<Type, char> || std::is_same_v<Type, int> || std::is_same_v<Type, unsigned> ||
+           std::is_same_v<Type, sDBSTATtag> || std::is_same_v<Type, sDOCtag> ||
+           std::is_same_v<Type, sFLDtag> || std::is_same_v<Type, sDICTtag> || std::is_same_v<Type, sHITtag> ||
+           std::is_same_v<Type, sWORDtag> || std::is_same_v<Type, sSTORAGEKEYtag> ||
+           std::is_same_v<Type, sCNTNRtag>;
+  }
+  std::size_t choose(std::size_t count) {
+    seed_ = seed_ * 1103515245 + 12345;
+    return (seed_ >> 16) % count;
+  }
+
+  std::vector<sDatabase*> databases_;
+  unsigned seed_;
+};
+
+template <typename Result, typename... Types>
+void call(Result (*function)(Types...), Arguments arguments) {
+  function(arguments.next<Types>()...);
+}
+
+struct Function {
+  const char* name;
+  void (*call)(Arguments arguments);
+};
+#define FUNCTION(name)                                                   \
+  {                                                                      \
+#name, [](Arguments arguments) { call(name, std::move(arguments)); } \
+  }
+const Function functions[] = {
+    FUNCTION(sModEnv),
+    FUNCTION(sReinitEnv),
+    FUNCTION(sSeekDBL),
+    FUNCTION(sTellDBL),
+    FUNCTION(sNumDBL),
+    FUNCTION(sGetDBL),
+    FUNCTION(sGetNameDBL),
+    FUNCTION(sFindDBL),
+    FUNCTION(sAddDBL),
+    FUNCTION(sDelDBL),
+    FUNCTION(sWriteDBL),
+    FUNCTION(sOpenDB),
+    FUNCTION(sCreateDB),
+    FUNCTION(sGetStatDB),
+    FUNCTION(sModDB),
+    FUNCTION(sCloseDB),
+    FUNCTION(sDelIndexDB),
+    FUNCTION(sStartTransDB),
+    FUNCTION(sProcessTransDB),
+    FUNCTION(sCommitTransDB),
+    FUNCTION(sAbortTransDB),
+    FUNCTION(sStatTransDB),
+    FUNCTION(sRecoverAbortDB),
+    FUNCTION(sRecoverCommitDB),
+    FUNCTION(sAddFileDB),
+    FUNCTION(sAddFileAtDB),
+    FUNCTION(sAddIntoFileDB),
+    FUNCTION(sAddIntoFileAtDB),
+    FUNCTION(sAddFileByKeyDB),
+    FUNCTION(sAddFileIntoByKeyDB),
+    FUNCTION(sAddRecordDB),
+    FUNCTION(sAddRecordAtDB),
+    FUNCTION(sUpdRecordDB),
+    FUNCTION(sUpdRecordFromDB),
+    FUNCTION(sDelRecordDB),
+    FUNCTION(sDelFileDB),
+    FUNCTION(sSeekToDocDB),
+    FUNCTION(sGetDocLineDB),
+    FUNCTION(sTellCurDocid),
+    FUNCTION(sTellDocFieldDB),
+    FUNCTION(sTellDocLineDB),
+    FUNCTION(sTellDocByteDB),
+    FUNCTION(sNumDocLineDB),
+    FUNCTION(sSeekToDocLineDB),
+    FUNCTION(sSeekToDocFieldDB),
+    FUNCTION(sFindDocLineDB),
+    FUNCTION(sCloseDocDB),
+    FUNCTION(sWriteDoc),
+    FUNCTION(sGetDocKeysDB),
+    FUNCTION(sUpdDocKeysDB),
+    FUNCTION(sFindCntnrDB),
+    FUNCTION(sNumCntnrDB),
+    FUNCTION(sUpdCntnrDB),
+    FUNCTION(sSearchDB),
+    FUNCTION(sGetNumHitsDB),
+    FUNCTION(sGetHitDocidDB),
+    FUNCTION(sTellHitDB),
+    FUNCTION(sSeekToHitNumDB),
+    FUNCTION(sBarDB),
+    FUNCTION(sSwapHitsDB),
+    FUNCTION(sSortHitsByFieldsDB),
+    FUNCTION(sNumDocHitsDB),
+    FUNCTION(sGetDocHitsDB),
+    FUNCTION(sJmpDocDB),
+    FUNCTION(sLocateDocHitsDB),
+    FUNCTION(sCreateHighlighterDB),
+    FUNCTION(sGetDocHighlights),
+    FUNCTION(sGetFileHighlights),
+    FUNCTION(sFreeHighlighter),
+    FUNCTION(sSetDomainAllDB),
+    FUNCTION(sSetDomainNullDB),
+    FUNCTION(sSaveDomainDB),
+    FUNCTION(sRestoreDomainDB),
+    FUNCTION(sNumHistory),
+    FUNCTION(sTellHistory),
+    FUNCTION(sSeekHistory),
+    FUNCTION(sGetHistory),
+    FUNCTION(sAddHistory),
+    FUNCTION(sUpdHistory),
+    FUNCTION(sFreeHitsHistory),
+    FUNCTION(sClearHistory),
+    FUNCTION(sSaveHistory),
+    FUNCTION(sRestoreHistory),
+    FUNCTION(sSaveAsHitsDB),
+    FUNCTION(sDwnLdHitsDB),
+    FUNCTION(sDbCreateSearchResult),
+    FUNCTION(sSrFree),
+    FUNCTION(sSrNum),
+    FUNCTION(sSrCreateIter),
+    FUNCTION(sHliGetItem),
+    FUNCTION(sHliSeekItem),
+    FUNCTION(sHliTellItem),
+    FUNCTION(sHliNum),
+    FUNCTION(sHliFree),
+    FUNCTION(sDbLatestTimeStamp),
+    FUNCTION(sExpandDB),
+    FUNCTION(sNumExpListDB),
+    FUNCTION(sSeekExpListDB),
+    FUNCTION(sGetExpListDB),
+    FUNCTION(sFindFuzzyWordsDB),
+    FUNCTION(sNumFuzzyListDB),
+    FUNCTION(sSeekFuzzyListDB),
+    FUNCTION(sGetFuzzyListDB),
+    FUNCTION(sCloseFuzzyListDB),
+    FUNCTION(sNumDLDB),
+    FUNCTION(sSeekDLDB),
+    FUNCTION(sSetDLDB),
+    FUNCTION(sFetchDLDB),
+    FUNCTION(sGetDLDB),
+    FUNCTION(sNextDLDB),
+    FUNCTION(sPrevDLDB),
+    FUNCTION(sNumFldDB),
+    FUNCTION(sSeekFldDB),
+    FUNCTION(sGetFldDB),
+    FUNCTION(sFindFldDB),
+    FUNCTION(sModFldDB),
+    FUNCTION(sSetOptDB),
+    FUNCTION(sNumDictDB),
+    FUNCTION(sTellDictDB),
+    FUNCTION(sSeekDictDB),
+    FUNCTION(sGetDictDB),
+    FUNCTION(sFindDictDB),
+    FUNCTION(sHeapReport),
+    FUNCTION(sHeapCheck),
+    FUNCTION(sHeapCommand),
+    FUNCTION(sScanTermDB),
+    FUNCTION(sScanWordDB),
+    FUNCTION(sStopWordDB),
+    FUNCTION(sCanonizeWordDB),
+    FUNCTION(sHighLightDB),
+    FUNCTION(sTextNew),
+    FUNCTION(sTextDelete),
+    FUNCTION(sTextPutZString),
+    FUNCTION(sTextPutBuffer),
+    FUNCTION(sTextToSchemaString),
+    FUNCTION(sTextFromSchemaString),
+    FUNCTION(sTextGetMemPtr),
+    FUNCTION(sTextNullTerminate),
+    FUNCTION(sContentsAsZString),
+    FUNCTION(sTextLength),
+    FUNCTION(sTextNewLength),
+    FUNCTION(sTextClear),
+    FUNCTION(sTextSize),
+    FUNCTION(sTextResize),
+    FUNCTION(sTextTell),
+    FUNCTION(sTextSeek),
+    FUNCTION(sTextPut),
+    FUNCTION(sTextDelBeginOfBuff),
+    FUNCTION(sTextScanTokens),
+    FUNCTION(sTokenListNew),
+    FUNCTION(sTokenListDelete),
+    FUNCTION(sTokenListLength),
+    FUNCTION(sTokenListGetToken),
+    FUNCTION(sTokenListGetText),
+    FUNCTION(sTokenNew),
+    FUNCTION(sTokenDelete),
+    FUNCTION(sTokenGetText),
+    FUNCTION(sTokenLength),
+    FUNCTION(sTokenSourcePosition),
+    FUNCTION(sTokenSourceLength),
+    FUNCTION(sTokenIsIndexTerm),
+    FUNCTION(sTokenIsMaybeTruncated),
+    FUNCTION(sTokenIsStopword),
+    FUNCTION(sTokenIsDelimiters),
+    FUNCTION(sTokenIsNumber),
+    FUNCTION(sTokenIsStemmed),
+    FUNCTION(sTokenStem),
+};
+
+TEST_F(ApiDatabaseTest, TakesAnyMistake) {
+  write("one.txt", "whale\n");
+  sDatabase *closed = make("closed"), *open = make("open");
+  add(open, {"one.txt"});
+  ASSERT_EQ(sCloseDB(closed), 1);
+  sDBSTATtag all{};
+  ASSERT_EQ(sOpenDB(environment_, nullptr, nullptr, 0, &all), 1);
+
+  std::set<std::string> called = {"sInit", "sQuit", "sMessage", "sGetVersion", "qscanargs"};
+  for (const auto& [name, call] : functions) {
+    SCOPED_TRACE(name);
+    called.insert(name);
+    for (unsigned seed = 0; seed < 60; ++seed) call({{nullptr, closed, all.handle, open}, seed});
+    EXPECT_LT(messages().size(), 1000000U);
+  }
+  EXPECT_EQ(sInit(nullptr, nullptr, nullptr, &client_), nullptr);
+  EXPECT_EQ(sQuit(nullptr), 0);
+
+  std::ifstream file(FYN_SOURCE "/engine/api/fyn24b.h");
+  const std::string header(std::istreambuf_iterator<char>(file), {});
+  const std::regex declaration(R"((\w+)\([^()]*\);)");
+  std::set<std::string> declared;
+  for (std::sregex_iterator found(header.begin(), header.end(), declaration), end; found != end; ++found) {
+    declared.insert((*found)[1]);
+  }
+  EXPECT_EQ(called, declared) << "none is left out";
+}
+
+}  // namespace
