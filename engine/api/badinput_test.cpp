@@ -80,6 +80,7 @@ struct Function {
   }
 const Function functions[] = {
     FUNCTION(sModEnv),
+    FUNCTION(sRegisterRecHandler),
     FUNCTION(sReinitEnv),
     FUNCTION(sSeekDBL),
     FUNCTION(sTellDBL),

@@ -154,9 +154,22 @@ VykMsg* FynPostingList::count(const FynFieldSet& fields, std::int32_t, std::int3
 
 VykMsg* FynPostingList::places(const FynFieldSet& fields, FynPlaces& places) {
   Place place = place_;
+  const auto add = [&](const posting& at) {
+    if (fields[static_cast<std::size_t>(at.field)]) places.push_back({at.field, at.position, at.segment});
+  };
   while (!place.isEnd && place.at.doc == document_) {
-    if (fields[static_cast<std::size_t>(place.at.field)]) {
-      places.push_back({place.at.field, place.at.position, place.at.segment});
+    add(place.at);
+    if (place.left > 1) {
+      if (VykMsg* message = takePiece(place.piece)) return message;
+      if (VykMsg* message = loadPiece()) return message;
+      // Those that stay in the document stand side by side.
+      const unsigned char* cursor = data_.begin() + place.behind;
+      for (; place.left > 1 && *cursor >= 0x80 && cursor < data_.end(); --place.left) {
+        if (!qoPostingGetDelta(cursor, place.at)) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+        add(place.at);
+      }
+      if (cursor > data_.end()) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+      place.behind = static_cast<std::size_t>(cursor - data_.begin());
     }
     if (VykMsg* message = advance(place)) return message;
   }

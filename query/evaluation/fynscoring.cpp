@@ -30,6 +30,10 @@ bool isLogarithmic(std::int32_t mode) {
   return mode == 2 || mode == 3;
 }
 
+std::int32_t lengthDivisor(std::int32_t length) {
+  return qoLog2x100(static_cast<std::uint32_t>(length < 1 ? usualLength : length)) + 1;
+}
+
 }  // namespace
 
 std::int32_t qoLog2x100(std::uint32_t number) {
@@ -62,18 +66,18 @@ FynTermWeights::FynTermWeights(std::int32_t postings, std::int32_t total) {
 }
 
 FynScorer::FynScorer(std::int64_t best)
-    : mode_(FynSystemNumber(modeLine, 0)), scale_(FynSystemNumber(scaleLine, 0)) {
+    : scale_(FynSystemNumber(scaleLine, 0)), countsLength_(FynSystemNumber(modeLine, 0) > 1) {
   if (best < 1) best = scale_;
   normaliser_ = std::max<std::int64_t>(best / (qoLog2x100(usualLength) + 1), 1);
+  if (FynSystemNumber(modeLine, 0) != 2) scale_ = normaliser_ = 1;
 }
 
 std::int32_t FynScorer::divisor(std::int32_t length) {
-  if (FynSystemNumber(modeLine, 0) <= 1) return 1;
-  return qoLog2x100(static_cast<std::uint32_t>(length < 1 ? usualLength : length)) + 1;
+  return FynSystemNumber(modeLine, 0) > 1 ? lengthDivisor(length) : 1;
 }
 
 std::uint16_t FynScorer::score(std::int64_t sum, std::int32_t length) const {
-  sum /= divisor(length);
-  if (mode_ == 2) sum = sum * scale_ / normaliser_;
+  if (countsLength_) sum /= lengthDivisor(length);
+  sum = sum * scale_ / normaliser_;
   return static_cast<std::uint16_t>(std::clamp<std::int64_t>(sum, 1, UINT16_MAX));
 }

@@ -67,6 +67,6 @@ class FynScorer {
   static std::int32_t divisor(std::int32_t length);
 
  private:
-  std::int32_t mode_, scale_;
-  std::int64_t normaliser_;
+  std::int64_t scale_, normaliser_;  // 1 where the best doesn't count
+  bool countsLength_;
 };

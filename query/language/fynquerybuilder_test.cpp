@@ -39,6 +39,10 @@ std::string show(const FynQueryExpression& query) {
       break;
     case FynQueryExpression::savedHits:
       return "hits";
+    case FynQueryExpression::feedback:
+      return parts("more");
+    case FynQueryExpression::likeDocument:
+      return "like" + std::to_string(query.low);
     case FynQueryExpression::all:
       return parts("all");
     case FynQueryExpression::any:

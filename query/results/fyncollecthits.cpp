@@ -1,5 +1,6 @@
 #include "query/results/fyncollecthits.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "query/evaluation/fynhit.h"
@@ -30,9 +31,11 @@ VykMsg* collect(FynQueryNode& root, FynQuerySource& source, FynDynArrayWriter& h
 
 VykMsg* FynCollectHits(const FynQueryExpression& query, const FynFieldSet& fields, FynQuerySource& source,
                        std::int32_t mostInMemory, FynDynArrayPointer& hits) {
-  FynDynArrayWriter writer(sizeof(FynHit), mostInMemory / 4, mostInMemory);
   FynQueryNode::Owner root;
   VykMsg* cause = FynMakeQueryNode(query, fields, source, root);
+  // Memory that isn't used would be cleared all the same.
+  const std::int64_t expected = std::clamp<std::int64_t>(root ? root->cost() : 0, 1, mostInMemory / 4);
+  FynDynArrayWriter writer(sizeof(FynHit), static_cast<std::int32_t>(expected), mostInMemory);
   if (!cause && root) cause = collect(*root, source, writer);
   if (cause && cause->errorCode() != VYK_INTERRUPT) return cause;
   hits = writer.detach();
