@@ -21,6 +21,10 @@ std::size_t memoryFor(const FynMemoryIndexer::Options& options) {
   return static_cast<std::size_t>(std::max(FynSystemNumber(memoryLine), 0));
 }
 
+bool isField(int number) {
+  return number >= 1 && number <= 255;
+}
+
 std::size_t arityOf(int line) {
   return static_cast<std::size_t>(std::clamp(FynSystemNumber(line, 16), 2, 64));
 }
@@ -38,7 +42,7 @@ FynMemoryIndexer::FynMemoryIndexer(FynInvFile& index, FynLanguageSystem& languag
 
 std::int32_t FynMemoryIndexer::indexText(std::int32_t docid, int field, int mode, bool whole,
                                          FynTextBuffer& text) {
-  if (field < 1 || field > 255 || hasFailed_) return -1;
+  if (failure_ != 0 || !isField(field) || (mode != add && mode != remove)) return -1;
   if (docid != docid_ || mode != mode_) {
     docid_ = docid;
     mode_ = mode;
@@ -48,8 +52,8 @@ std::int32_t FynMemoryIndexer::indexText(std::int32_t docid, int field, int mode
   std::int32_t added = 0;
   VykMsg* const cause = scanText(field, mode, whole, text, added);
   if (!cause) return added;
-  hasFailed_ = true;
-  if (cause->errorCode() != VYK_INTERRUPT) VykReportWarning(cause);
+  failure_ = cause->errorCode() == VYK_INTERRUPT ? VYK_INTERRUPT : QE2_NO_INDEXER;
+  if (failure_ != VYK_INTERRUPT) VykReportWarning(cause);
   return -1;
 }
 
@@ -99,7 +103,7 @@ void FynMemoryIndexer::chooseTerms(std::size_t count) {
   hashes_.resize(count);
   std::size_t chosen = 0;
   for (std::size_t i = 0; i < count; ++i) {
-    terms_[chosen] = static_cast<std::uint16_t>(i);
+    terms_[chosen] = static_cast<std::uint32_t>(i);
     hashes_[chosen] = FynWordTable::hashOf(tokens_[i].text());
     chosen += !tokens_[i].is(FynToken::stopWord);
   }
@@ -138,7 +142,7 @@ VykMsg* FynMemoryIndexer::addPosting(const posting& found, const Place&... place
 }
 
 VykMsg* FynMemoryIndexer::indexNumber(std::int32_t value, std::int32_t docid, int field, int mode) {
-  if (!index_.hasNumbers()) return nullptr;
+  if (!index_.hasNumbers() || !isField(field)) return nullptr;
   const auto list = static_cast<std::uint8_t>(field);
   return addPosting({docid, mode == add ? 1 : -1, options_.indexSize == tiny ? 1 : field, value, 1}, list);
 }
@@ -191,7 +195,7 @@ VykMsg* FynMemoryIndexer::mergeRuns(std::size_t count) {
 }
 
 VykMsg* FynMemoryIndexer::flush() {
-  if (hasFailed_) return VykError(QE2_NO_INDEXER);
+  if (failure_ != 0) return VykError(failure_);
   // So many that full merges are left, and just one that is not.
   const std::size_t arity = arityOf(arityAtEndLine);
   while (runs_.size() > arity) {

@@ -81,7 +81,7 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   const std::size_t memory_;
   FynWordTable table_;
   FynTokenList tokens_{125};
-  std::vector<std::uint16_t> terms_;   // the indexes of those that are indexed
+  std::vector<std::uint32_t> terms_;   // the indexes of those that are indexed
   std::vector<std::uint32_t> hashes_;  // and their hashes in the table
 
   std::array<std::int32_t, 2> words_{}, records_{};  // by mode
@@ -89,7 +89,7 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   int mode_ = -1;
   // Of the next word in each field of the document.
   std::array<std::int32_t, 256> positions_, segments_;
-  bool hasFailed_ = false;
+  std::int32_t failure_ = 0;  // what ended the work
 
   struct Run {
     std::unique_ptr<FynIndexRun> words;

@@ -10,7 +10,9 @@
 
 #include "language/components/testing/shippedlanguage.h"
 #include "platform/fynhost.h"
+#include "platform/testing/filesizelimit.h"
 #include "platform/testing/randomdata.h"
+#include "platform/testing/silence.h"
 #include "platform/testing/temporarydirectory.h"
 
 namespace {
@@ -21,9 +23,9 @@ using Index = std::map<std::string, std::string>;
 // An index in a file of its own, always in a transaction.
 class TestIndex {
  public:
-  explicit TestIndex(const FynMemoryIndexer::Options& options = {FynMemoryIndexer::full, false, false,
-                                                                 1 << 20})
-      : options_(options) {
+  explicit TestIndex(const FynMemoryIndexer::Options& options = {.memory = 1 << 20},
+                     int (*interrupt)() = nullptr)
+      : options_(options), interrupt_(interrupt) {
     EXPECT_EQ(files_.start(fynWrite), qoTransSuccess);
     index_ = std::make_unique<FynInvFile>("Index", files_, files_, std::uint16_t{512}, std::uint16_t{512}, 0);
     EXPECT_EQ(index_->ctError(), nullptr);
@@ -91,7 +93,7 @@ class TestIndex {
   void start() {
     EXPECT_EQ(files_.start(fynWrite), qoTransSuccess);
     EXPECT_EQ(index_->start(fynWrite, false), nullptr);
-    indexer_ = std::make_unique<FynMemoryIndexer>(*index_, *english(), options_, nullptr);
+    indexer_ = std::make_unique<FynMemoryIndexer>(*index_, *english(), options_, &interrupt_);
     EXPECT_TRUE(indexer_->created());
   }
   static FynLanguageSystem* english() {
@@ -110,6 +112,7 @@ class TestIndex {
   }
 
   const FynMemoryIndexer::Options options_;
+  FynInterrupt interrupt_;
   TemporaryDirectory directory_;
   FynPageManager files_{VykString(directory_.path("db")), {{64, 1024, 65536}}, 64};
   std::unique_ptr<FynInvFile> index_;
@@ -169,6 +172,32 @@ TEST(Indexer, FindsWordsParagraphsAndPositions) {
                                        {"WHALES", "1.3.1.0"}}))
         << pieceSize;
   }
+}
+
+// What was indexed only in part must not be written.
+TEST(Indexer, WritesNothingAfterAFailure) {
+  const Silence silence;
+  std::string text;
+  for (int n = 0; n < 5000; ++n) text += "word" + std::to_string(n) + " ";
+  const auto feed = [&](TestIndex& index, int field) {
+    FynTextBuffer buffer(text);
+    return index.indexer().indexText(1, field, FynIndexerMixin::add, true, buffer);
+  };
+  TestIndex stopped({.memory = 1 << 20}, [] { return 1; });
+  EXPECT_EQ(feed(stopped, 1), -1) << "the application stops it";
+  EXPECT_EQ(VykResultCode(stopped.indexer().flush()), VYK_INTERRUPT);
+
+  TestIndex full({.memory = 48 << 10});
+  {
+    const FileSizeLimit limit(10000);
+    EXPECT_EQ(feed(full, 1), -1) << "the disk has no room for runs";
+  }
+  EXPECT_NE(full.indexer().flush(), nullptr);
+
+  TestIndex index;
+  EXPECT_EQ(feed(index, 0), -1);
+  EXPECT_EQ(feed(index, 256), -1);
+  EXPECT_EQ(feed(index, 255), 5000);
 }
 
 // Documents come, change and go, in transactions that are committed or aborted; some were edited before the

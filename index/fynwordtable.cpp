@@ -47,17 +47,20 @@ struct alignas(lineSize) FynWordTable::Word {
 };
 
 FynWordTable::FynWordTable(FynLanguageSystem& languageSystem, std::size_t memory)
-    : languageSystem_(languageSystem),
-      size_(std::min<std::size_t>(memory, 0xFFFFFFFF)),
-      mostPostings_(static_cast<std::uint32_t>(size_ / 8 / sizeof(posting))) {
-  if (memory < leastMemory) return;
-  // Behind the first pages, which is all that a few documents touch, large ones: words lie anywhere.
+    : languageSystem_(languageSystem), size_(std::min<std::size_t>(memory, 0xFFFFFFFF)) {
   constexpr std::size_t largePage = std::size_t{2} << 20;
-  const std::size_t rounded = (size_ + largePage - 1) / largePage * largePage;
-  memory_.reset(static_cast<unsigned char*>(std::aligned_alloc(largePage, rounded)));
-  if (!memory_) return;
-  ::madvise(memory_.get() + largePage, rounded - largePage, MADV_HUGEPAGE);
-  clear();
+  while (!memory_ && size_ >= leastMemory) {
+    const std::size_t rounded = (size_ + largePage - 1) / largePage * largePage;
+    memory_.reset(static_cast<unsigned char*>(std::aligned_alloc(largePage, rounded)));
+    // Behind the first pages, which is all that a few documents touch, large ones: words lie anywhere.
+    if (memory_) {
+      ::madvise(memory_.get() + largePage, rounded - largePage, MADV_HUGEPAGE);
+    } else {
+      size_ /= 2;
+    }
+  }
+  mostPostings_ = static_cast<std::uint32_t>(size_ / 8 / sizeof(posting));
+  if (memory_) clear();
 }
 
 void FynWordTable::clear() {

@@ -85,8 +85,8 @@ class FynWordTable final : public FynWordSource {
   };
   std::unique_ptr<unsigned char[], Free> memory_;
   std::size_t size_, used_ = 0;
-  std::size_t reserved_ = 0;    // for the slots, and for what `sort` will need
-  std::uint32_t mostPostings_;  // of a word: they must find room when they are handed on
+  std::size_t reserved_ = 0;        // for the slots, and for what `sort` will need
+  std::uint32_t mostPostings_ = 0;  // of a word: they must find room when they are handed on
   std::size_t wordCount_ = 0;
   std::vector<Slot> slots_;                 // at most half of them taken; their number is a power of two
   std::array<std::uint32_t, 256> lists_{};  // those of no word; 0 where there is none
