@@ -386,11 +386,11 @@ TEST_F(StorageFilesOnDisk, LoseNoCommitAndShowNoHalf) {
     do {
       readReport(next);
     } while (next != 0);
-    // One that nobody reported may have been committed all the same.
+    // Besides, the last writer may have committed one, and finished one that his predecessor had ready.
     const std::optional<std::uint32_t> found = database.read();
     ASSERT_TRUE(found);
     ASSERT_GE(*found, reported);
-    ASSERT_LE(*found, reported + 1);
+    ASSERT_LE(*found, reported + 2);
     reported = *found;
   }
   EXPECT_GT(reported, 10U);
