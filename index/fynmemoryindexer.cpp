@@ -162,8 +162,7 @@ VykMsg* FynMemoryIndexer::recordRemoved(std::int32_t docid) {
 }
 
 VykMsg* FynMemoryIndexer::spill() {
-  // A pair may not cancel: another run can have a removal of the same posting.
-  if (VykMsg* cause = table_.sort(false)) return cause;
+  if (VykMsg* cause = table_.sort()) return cause;
   if (VykMsg* cause = addRun(table_, 1)) return cause;
   const std::size_t arity = arityOf(arityWhileAddingLine);
   while (runs_.size() >= arity && runs_[runs_.size() - arity].level == runs_.back().level) {
@@ -201,7 +200,7 @@ VykMsg* FynMemoryIndexer::flush() {
   while (runs_.size() > arity) {
     if (VykMsg* cause = mergeRuns((runs_.size() - arity - 1) % (arity - 1) + 2)) return cause;
   }
-  if (VykMsg* cause = table_.sort(runs_.empty())) return cause;
+  if (VykMsg* cause = table_.sort()) return cause;
 
   std::size_t wordCount = table_.wordCount();
   for (const Run& run : runs_) wordCount += run.words->wordCount();

@@ -224,8 +224,7 @@ void FynWordTable::decode(const Word& word) {
   }
 }
 
-VykMsg* FynWordTable::sort(bool pairsCancel) {
-  pairsCancel_ = pairsCancel;
+VykMsg* FynWordTable::sort() {
   sorted_.reserve(wordCount_);
   keys_.reserve(reserved_);  // more than they take
   const auto add = [&](std::string_view key, std::uint32_t word) {
@@ -274,10 +273,11 @@ void FynWordTable::orderArrived() {
   std::stable_sort(arrived_.data(), arrivedEnd, isBefore);
   posting* kept = arrived_.data();
   for (posting *start = kept, *end = start; start != arrivedEnd; start = end) {
-    const posting *addition = nullptr, *removal = nullptr;
-    for (; end != arrivedEnd && *end == *start; ++end) (end->score > 0 ? addition : removal) = end;
-    const bool cancel = pairsCancel_ && addition && removal && addition->segment == removal->segment;
-    if (!cancel) *kept++ = addition ? *addition : *removal;
+    posting* counts = start;
+    for (; end != arrivedEnd && *end == *start; ++end) {
+      if (end->score >= counts->score) counts = end;
+    }
+    *kept++ = *counts;
   }
   arrivedCount_ = static_cast<std::size_t>(kept - arrived_.data());
 }

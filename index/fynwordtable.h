@@ -5,7 +5,7 @@
 // memory, which is taken once and used again for the next run, and costs no more than was asked for.
 //
 //   table.add(word, posting) ...    until it is full, or the text ends
-//   table.sort(pairsCancel)         makes each word's key
+//   table.sort()                    makes each word's key
 //   table.nextWord() ...            hands the words on, and empties the table
 #pragma once
 
@@ -43,9 +43,9 @@ class FynWordTable final : public FynWordSource {
   bool isEmpty() const { return wordCount_ == 0; }
   std::size_t wordCount() const { return wordCount_; }
 
-  // Ends the adding. Where a posting is both added and removed, only the addition counts. With `pairsCancel`
-  // the two leave nothing: then the list has it already, and nothing else here changes that.
-  VykMsg* sort(bool pairsCancel);
+  // Ends the adding. Where a posting is both added and removed, the addition counts: nobody can be sure that
+  // the index has it.
+  VykMsg* sort();
   VykMsg* nextWord() override;
   VykMsg* next(const posting*& found) override;
 
@@ -93,7 +93,6 @@ class FynWordTable final : public FynWordSource {
   std::string keys_;                        // each behind its length
   std::vector<SortedWord> sorted_;
   std::size_t nextWord_ = 0;
-  bool pairsCancel_ = false;
 
   // The word that is being handed on: its postings as they were noted, and as they came, the oldest document
   // first. They are handed on from the last document to the first.

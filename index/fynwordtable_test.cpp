@@ -22,9 +22,9 @@ Place placeOf(const posting& found) {
 }
 
 // Empties the table.
-Index contents(FynWordTable& table, bool pairsCancel = false) {
+Index contents(FynWordTable& table) {
   Index index;
-  EXPECT_EQ(table.sort(pairsCancel), nullptr);
+  EXPECT_EQ(table.sort(), nullptr);
   std::string previous;
   for (table.nextWord(); !table.key().empty(); table.nextWord()) {
     EXPECT_LT(previous, table.key());
@@ -80,25 +80,20 @@ TEST_F(WordTable, GivesBackWhatCame) {
   }
 }
 
-// A re-indexed document: its old text is taken out, its new one added. An addition counts more than any
-// removals; where nothing else is known of the posting, the two leave nothing, unless its paragraph is
-// another one.
-TEST_F(WordTable, WeighsRemovalsAgainstAdditions) {
-  for (const bool pairsCancel : {false, true}) {
-    for (const int score : {-1, -1, 1}) {
-      ASSERT_TRUE(add("kept", {7, score, 1, 5, 1}));
-      ASSERT_TRUE(add("moved", {7, score, 1, 6, score > 0 ? 3 : 2}));
-    }
-    ASSERT_TRUE(add("gone", {7, -1, 1, 8, 1}));
-    ASSERT_TRUE(table.add(2, {7, -1, 2, 1999, 1}));
-    ASSERT_TRUE(table.add(2, {7, 1, 2, 1998, 1}));
-    Index expected = {{"kept", {{{-7, 1, 5}, {1, 1}}}},
-                      {"moved", {{{-7, 1, 6}, {1, 3}}}},
-                      {"gone", {{{-7, 1, 8}, {-1, 1}}}},
-                      {std::string("\0\0\0\0\2", 5), {{{-7, 2, 1998}, {1, 1}}, {{-7, 2, 1999}, {-1, 1}}}}};
-    if (pairsCancel) expected.erase("kept");
-    EXPECT_EQ(contents(table, pairsCancel), expected);
+// A re-indexed document: its old text is taken out, its new one added.
+TEST_F(WordTable, LetsAnAdditionCountMoreThanRemovals) {
+  for (const int score : {-1, -1, 1, -1}) {
+    ASSERT_TRUE(add("kept", {7, score, 1, 5, 1}));
+    ASSERT_TRUE(add("moved", {7, score, 1, 6, score > 0 ? 3 : 2}));
   }
+  ASSERT_TRUE(add("gone", {7, -1, 1, 8, 1}));
+  ASSERT_TRUE(table.add(2, {7, -1, 2, 1999, 1}));
+  ASSERT_TRUE(table.add(2, {7, 1, 2, 1998, 1}));
+  EXPECT_EQ(contents(table),
+            (Index{{"kept", {{{-7, 1, 5}, {1, 1}}}},
+                   {"moved", {{{-7, 1, 6}, {1, 3}}}},
+                   {"gone", {{{-7, 1, 8}, {-1, 1}}}},
+                   {std::string("\0\0\0\0\2", 5), {{{-7, 2, 1998}, {1, 1}}, {{-7, 2, 1999}, {-1, 1}}}}}));
 }
 
 // So the postings of one word, too, find room beside the table when they are handed on.

@@ -68,7 +68,7 @@ inline std::map<std::string, std::vector<posting>> indexOf(iDB& database) {
     if (!value.empty()) add(key, value);
   }
   std::string_view key, value;
-  EXPECT_EQ(database.index().seek(0, 0), nullptr);
+  EXPECT_EQ(database.index().find("", value), nullptr);
   for (VykMsg* cause = database.index().current(key, value); !cause && !key.empty();
        cause = database.index().next(key, value)) {
     add(std::string(key), std::string(value));

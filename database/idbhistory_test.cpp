@@ -1,0 +1,141 @@
+// Documents that come, change and go, in any order, while their files are edited and lost behind the engine's
+// back.
+#include <algorithm>
+#include <map>
+#include <set>
+#include <string>
+
+#include "database/testing/databasetest.h"
+#include "platform/testing/randomdata.h"
+
+namespace {
+
+class HistoryTest : public DatabaseTest {
+ protected:
+  // What the database should know: the text that was indexed of each document, whatever its file holds now.
+  struct Document {
+    std::string file, text;
+  };
+  struct Known {
+    std::map<int, Document> documents;
+    std::set<int> lost;  // whose text nobody could tell when they were taken out: their postings stay
+  };
+
+  // Any text, but with another number of words than all before: an edit that keeps it can't be seen.
+  std::string makeText(RandomData& random) {
+    std::string text;
+    for (int n = ++wordCount_; n > 0; --n) {
+      text += (random.below(5) == 0 ? std::to_string(random.below(30))
+                                    : "word" + std::to_string(random.below(80)));
+      text += random.below(8) == 0 ? "\n\n" : " ";
+    }
+    return text;
+  }
+  Document write(RandomData& random) {
+    Document document{"text" + std::to_string(++files_), makeText(random)};
+    directory_.write(document.file, document.text);
+    return document;
+  }
+
+  void add(iDB& database, Known& known, RandomData& random) {
+    const Document document = write(random);
+    const std::int32_t id = database.indexRecord(reader(database, document.file), 0);
+    ASSERT_GT(id, 0) << client_.messages.take();
+    ASSERT_FALSE(known.documents.contains(id) || known.lost.contains(id)) << "ids are not given again";
+    known.documents[id] = document;
+  }
+
+  void change(iDB& database, Known& known, int id, RandomData& random) {
+    Document& document = known.documents.at(id);
+    if (random.below(3) == 0) {
+      document.text = makeText(random);  // in its place
+      directory_.write(document.file, document.text);
+      ASSERT_EQ(database.reindexRecord(reader(database, document.file, id),
+                                       reader(database, document.file, id), id),
+                1)
+          << client_.messages.take();
+      return;
+    }
+    if (random.below(3) == 0) directory_.write(document.file, makeText(random));  // nobody was told
+    const Document after = write(random);
+    ASSERT_EQ(
+        database.reindexRecord(reader(database, document.file, id), reader(database, after.file, id), id), 1)
+        << client_.messages.take();
+    document = after;
+  }
+
+  void remove(iDB& database, Known& known, int id, RandomData& random) {
+    const Document& document = known.documents.at(id);
+    const bool isLost = random.below(4) == 0;
+    if (!isLost && random.below(3) == 0) directory_.write(document.file, makeText(random));
+    ASSERT_EQ(database.deindexRecord(isLost ? FynView() : reader(database, document.file, id), id), 1)
+        << client_.messages.take();
+    if (isLost) known.lost.insert(id);
+    known.documents.erase(id);
+  }
+
+  // "word document.field.segment.position ...", without documents that were lost.
+  static std::string contentOf(iDB& database, const std::set<int>& lost = {}) {
+    std::string content;
+    for (const auto& [word, postings] : indexOf(database)) {
+      std::string list;
+      for (const posting& p : postings) {
+        if (lost.contains(p.doc)) continue;
+        list += " " + std::to_string(p.doc) + "." + std::to_string(p.field) + "." +
+                std::to_string(p.segment) + "." + std::to_string(p.position);
+      }
+      if (!list.empty()) content += word + list + "\n";
+    }
+    return content;
+  }
+
+ private:
+  int wordCount_ = 0, files_ = 0;
+};
+
+TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
+  constexpr const char* sizes[] = {"Full", "Standard", "FieldOnly", "Tiny"};
+  for (std::uint32_t seed = 0; seed < 12; ++seed) {
+    SCOPED_TRACE(seed);
+    RandomData random(seed);
+    const std::string definition = std::string("Index_Size = ") + sizes[seed % 4],
+                      name = std::to_string(seed);
+    auto database = make("history" + name, definition);
+    Known known;
+    for (int transaction = 0; transaction < 8; ++transaction) {
+      ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess) << client_.messages.take();
+      Known changed = known;
+      for (const auto& [id, document] : known.documents) {
+        const std::uint32_t choice = random.below(5);
+        if (choice == 0) remove(*database, changed, id, random);
+        if (choice == 1) change(*database, changed, id, random);
+      }
+      for (std::uint32_t n = random.below(6); n > 0; --n) add(*database, changed, random);
+      if (HasFatalFailure()) return;
+      if (random.below(4) == 0) {
+        EXPECT_TRUE(random.below(2) == 0 || database->flushIndexer()) << client_.messages.take();
+        ASSERT_TRUE(database->abort()) << client_.messages.take();
+      } else {
+        ASSERT_TRUE(commit(*database)) << client_.messages.take();
+        known = changed;
+      }
+      if (random.below(3) == 0) {
+        database->close();
+        database = open("history" + name);
+      }
+    }
+
+    auto fresh = make("fresh" + name, definition);
+    ASSERT_EQ(fresh->beginTransaction(fynWrite), qoTransSuccess);
+    for (const auto& [id, document] : known.documents) {
+      directory_.write("fresh", document.text);
+      ASSERT_EQ(fresh->indexRecord(reader(*fresh, "fresh"), id), id) << client_.messages.take();
+    }
+    ASSERT_TRUE(commit(*fresh)) << client_.messages.take();
+    ASSERT_EQ(contentOf(*database, known.lost), contentOf(*fresh));
+    EXPECT_EQ(database->index().total(), fresh->index().total());
+    EXPECT_EQ(database->numDocuments(), known.documents.size());
+  }
+}
+
+}  // namespace
