@@ -9,9 +9,12 @@
 // Writers, creations and recoveries hold the lock file, so there is one of them at a time. It goes when they
 // end; one that nobody holds was left by a writer that died.
 //
-//   open(main); start(fynRead); read there which others there are; commit(); open(others); start(fynRead);
-//   ... start(fynWrite); change the files; readyCommit(); commit();             or abort() at any point
-//   before create(main); create(others); fill them; readyCommit(); commit();       abort() removes them
+//   open(main); start(fynRead);                  read there which others there are
+//   commit(); open(others); start(fynRead);      read all of them
+//
+//   start(fynWrite); change the files; readyCommit(); commit();    or abort() at any point before
+//
+//   create(main); create(others); fill them; readyCommit(); commit();    abort() removes them
 #pragma once
 
 #include <cstddef>
