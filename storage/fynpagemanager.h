@@ -11,8 +11,8 @@
 // ones from the end of the file. So a read transaction that never ends makes every write start wait, and lets
 // the file grow by all that is written. To begin one costs a few microseconds.
 //
-// Free pages are cut and joined as they are needed. For that a write transaction reads the list of all of them
-// when it starts and writes it when it is ready, which takes some milliseconds for 10,000.
+// Free pages are cut and joined as they are needed. For that a write transaction reads the list of all of
+// them when it starts and writes it when it is ready, which takes some milliseconds for 10,000.
 //
 // After a fork the child's objects work as if they had been opened anew; a write transaction stays the
 // parent's.
