@@ -207,12 +207,16 @@ VykMsg* FynMemoryIndexer::flush() {
   const bool sumsLengths = !lengths_.empty() && index_.total() == std::numeric_limits<std::int32_t>::max();
   if (runs_.empty() && lengths_.empty() && removed_.empty()) return writeIndex(table_, wordCount);
   FynStoredRemovals removals(index_, interrupt_, std::move(lengths_), std::move(removed_));
+  if (runs_.empty() && table_.wordCount() < index_.numWords() / 2) {
+    if (VykMsg* cause = removals.expect(table_.keys())) return cause;
+  }
   std::vector<FynWordSource*> sources = lastRuns(runs_.size());
   sources.insert(sources.begin(), &table_);
   sources.push_back(&removals);
   FynWordMerge words(std::move(sources));
   if (VykMsg* cause = writeIndex(words, wordCount)) return cause;
   runs_.clear();
+  index_.addToTotal(-removals.removedLength());
   return sumsLengths ? sumLengths() : nullptr;
 }
 

@@ -255,4 +255,28 @@ TEST(IndexHistory, LeavesWhatAFreshIndexHas) {
   }
 }
 
+// One document that was edited, in a dictionary with many other words. Where its new text has all of the old
+// words, no others need to be looked at; but it may have lost some.
+TEST(IndexHistory, FindsWhatASmallEditLeavesBehind) {
+  RandomData random(1);
+  TestIndex history;
+  Document others = {{1, makeText(random) + makeText(random) + makeText(random)}};
+  history.add(1, others);
+  history.add(9, others);
+  for (const char* text :
+       {"first word7 last", "first word7 last more", "first last more", "word7", "", "first"}) {
+    SCOPED_TRACE(text);
+    history.indexer().removeStored(5);
+    ASSERT_EQ(history.indexer().recordRemoved(5), nullptr);
+    history.add(5, {{1, text}});
+    history.commit();
+    TestIndex fresh;
+    fresh.add(1, others);
+    fresh.add(5, {{1, text}});
+    fresh.add(9, others);
+    fresh.commit();
+    ASSERT_EQ(history.contents(), fresh.contents());
+  }
+}
+
 }  // namespace

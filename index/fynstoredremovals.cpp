@@ -21,6 +21,36 @@ FynStoredRemovals::FynStoredRemovals(FynInvFile& index, FynInterrupt* interrupt,
   isAtEnd_ = lengths_.empty();
 }
 
+VykMsg* FynStoredRemovals::expect(std::vector<std::string> words) {
+  std::erase_if(words, [](const std::string& word) { return word <= FynInvFile::listKey(255); });
+  words.erase(std::unique(words.begin(), words.end()), words.end());
+  if (documents_.empty() || words.empty()) return nullptr;
+  FynStoredRemovals trial(index_, interrupt_, {}, documents_);
+  trial.words_ = std::move(words);
+  std::int64_t found = 0;
+  bool knowsLengths = false;
+  while (true) {
+    if (VykMsg* message = trial.nextWord()) return message;
+    if (trial.key().empty()) break;
+    const bool isLengths = trial.key() == FynInvFile::listKey(0),
+               isWord = trial.key() > FynInvFile::listKey(255);
+    std::size_t documents = 0;
+    const posting* p;
+    VykMsg* message = trial.next(p);
+    for (; !message && p; message = trial.next(p)) {
+      found += isWord;
+      // A copy of an old index gives each document the length 1.
+      documents += isLengths && p->position != 1;
+    }
+    if (message) return message;
+    knowsLengths |= isLengths && documents == documents_.size();
+  }
+  if (!knowsLengths) return nullptr;
+  missing_ = trial.removedLength_;
+  if (found == missing_) words_ = std::move(trial.words_);
+  return nullptr;
+}
+
 VykMsg* FynStoredRemovals::nextWord() {
   places_.clear();
   nextPlace_ = 0;
@@ -42,9 +72,11 @@ VykMsg* FynStoredRemovals::nextValue(std::string_view& value) {
     word_ = FynInvFile::listKey(word_.empty() ? 0 : static_cast<std::uint8_t>(word_.back() + 1));
     return index_.find(word_, value);
   }
-  if (documents_.empty()) {
-    isAtEnd_ = true;
-    return nullptr;
+  isAtEnd_ = documents_.empty() || missing_ == 0 || (!words_.empty() && nextWord_ == words_.size());
+  if (isAtEnd_) return nullptr;
+  if (!words_.empty()) {
+    word_ = words_[nextWord_++];
+    return index_.find(word_, value);
   }
   // The cursor may have been moved since, and this word taken out.
   std::string_view key = word_ == lastList ? std::string_view() : word_;
@@ -82,7 +114,10 @@ VykMsg* FynStoredRemovals::nextDocument() {
     }
     if (found_.doc != *wanted_) continue;
     if (VykMsg* message = list_->places(FynFieldSet().set(), places_)) return message;
-    if (word_ == FynInvFile::listKey(0)) index_.addToTotal(-std::int64_t{places_.front().position});
+    if (word_ == FynInvFile::listKey(0)) removedLength_ += places_.front().position;
+    if (missing_ > 0 && word_ > FynInvFile::listKey(255)) {
+      missing_ -= std::min(missing_, static_cast<std::int64_t>(places_.size()));
+    }
   }
   return nullptr;
 }

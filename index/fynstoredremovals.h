@@ -1,8 +1,8 @@
 // FynStoredRemovals: takes documents out of an index by what the index holds of them, where their text can't
 // tell: as the removal of each of their postings.
 //
-// The dictionary is gone through once for all documents together. A list whose first and last document say
-// that it can't have any of them is not read.
+// The dictionary is gone through once for all documents together, until all their words are found. A list
+// whose first and last document say that it can't have any of them is not read.
 #pragma once
 
 #include <cstdint>
@@ -15,10 +15,15 @@
 
 class FynStoredRemovals final : public FynWordSource {
  public:
-  // Of the documents in `lengths` only the stored length is taken out; the other ones go as a whole. The
-  // removed lengths leave the index's total.
+  // Of the documents in `lengths` only the stored length is taken out; the other ones go as a whole.
   FynStoredRemovals(FynInvFile& index, FynInterrupt* interrupt, std::vector<std::int32_t> lengths,
                     std::vector<std::int32_t> documents);
+
+  // Looks into the lists of these words first, such as those of the new text: where all of the old one is
+  // there, the rest of the dictionary is left alone.
+  VykMsg* expect(std::vector<std::string> words);
+  // All lengths that have been taken out, together.
+  std::int64_t removedLength() const { return removedLength_; }
 
   VykMsg* nextWord() override;
   VykMsg* next(const posting*& found) override;
@@ -34,6 +39,10 @@ class FynStoredRemovals final : public FynWordSource {
   std::vector<std::int32_t> lengths_, documents_;  // the newest first
   std::string word_;
   bool isAtEnd_ = false;
+  std::int64_t removedLength_ = 0;
+  std::int64_t missing_ = -1;       // postings of `documents_` that were not found yet; -1: who knows
+  std::vector<std::string> words_;  // in order; none: all of the dictionary
+  std::vector<std::string>::size_type nextWord_ = 0;
 
   std::unique_ptr<FynPostingList> list_;
   std::vector<std::int32_t>::const_iterator wanted_, wantedEnd_;

@@ -250,6 +250,12 @@ VykMsg* FynWordTable::sort() {
   return nullptr;
 }
 
+std::vector<std::string> FynWordTable::keys() const {
+  std::vector<std::string> keys;
+  for (const SortedWord& word : sorted_) keys.emplace_back(keyAt(word.key));
+  return keys;
+}
+
 VykMsg* FynWordTable::nextWord() {
   arrivedCount_ = 0;
   constexpr std::size_t ahead = 8;

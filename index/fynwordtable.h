@@ -46,6 +46,7 @@ class FynWordTable final : public FynWordSource {
   // Ends the adding. Where a posting is both added and removed, the addition counts: nobody can be sure that
   // the index has it.
   VykMsg* sort();
+  std::vector<std::string> keys() const;
   VykMsg* nextWord() override;
   VykMsg* next(const posting*& found) override;
 
