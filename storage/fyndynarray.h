@@ -174,6 +174,13 @@ class FynDynArrayWriter {
 
   // False when the array could not be made or cannot grow.
   bool append(const void* element) { return array_ && qoDynArrayPut(*array_, element, array_->count); }
+  // The same for an element of the right size, with one copy of that size.
+  template <typename Element>
+  bool add(const Element& element) {
+    if (!array_ || array_->placeOf(array_->count) >= array_->residentSlots) return append(&element);
+    std::memcpy(array_->at(array_->placeOf(array_->count++)), &element, sizeof element);
+    return array_->modified = true;
+  }
   std::int32_t count() const { return array_ ? array_->count : 0; }
   FynDynArrayPointer detach() { return std::move(array_); }
 

@@ -1,5 +1,7 @@
 #include "index/postings/fynpostinglist.h"
 
+#include <type_traits>
+
 #include "resources/qe2.h"
 
 VykMsg* FynPostingList::open(std::string_view value, std::uint32_t form, FynPageManager& pages,
@@ -86,61 +88,69 @@ VykMsg* FynPostingList::advance(Place& place) {
   return nullptr;
 }
 
-VykMsg* FynPostingList::passDocument(Place& place, const FynFieldSet& fields, std::int32_t& count) {
+template <typename Found>
+VykMsg* FynPostingList::passDocument(Place& place, const FynFieldSet& fields, Found&& found) {
+  // Who only counts has the places stepped over.
+  constexpr bool wantsPlaces = !std::is_invocable_v<Found>;
+  const auto tell = [&found](std::int32_t field, std::int32_t position, std::int32_t segment) {
+    if constexpr (wantsPlaces) found(field, position, segment);
+    if constexpr (!wantsPlaces) found();
+  };
   const std::int32_t document = place.at.doc;
-  count = fields[static_cast<std::size_t>(place.at.field)];
-  for (;;) {
+  do {
+    bool isInside = fields[static_cast<std::size_t>(place.at.field)];
+    if (isInside) tell(place.at.field, place.at.position, place.at.segment);
     if (VykMsg* message = takePiece(place.piece)) return message;
     if (place.left > 1) {
       if (VykMsg* message = loadPiece()) return message;
-      // What stays in the document is stepped over: only its field and paragraph matter for what follows.
-      const unsigned char* cursor = data_.begin() + place.behind;
-      auto field = static_cast<std::uint32_t>(place.at.field);
-      auto segment = static_cast<std::uint32_t>(place.at.segment);
-      bool isInside = fields[field];
-      for (; place.left > 1 && *cursor >= 0x80 && cursor < data_.end(); --place.left) {
-        const std::uint32_t tag = *cursor++;
-        if (tag <= 0xE0) {
-          const std::uint32_t number = tag & 0x1F ? tag & 0x1F : qoVarintGet32(cursor);
-          if (tag < 0xC0) {
-            field += number;
-            if (field > 255) return VykError(QE2_BAD_MEDIUM_CONTENTS);
-            isInside = fields[field];
-            if (tag < 0xA0) segment = qoVarintGet32(cursor);
-            qoVarintGet32(cursor);
-          } else if (tag < 0xE0) {
-            segment += number;
-            qoVarintGet32(cursor);
-          }
+      // What stays in the document stands side by side.
+      const unsigned char *cursor = data_.begin() + place.behind, *const end = data_.end();
+      std::int32_t field = place.at.field, position = place.at.position, segment = place.at.segment;
+      std::int32_t left = place.left;
+      const auto get = [&cursor] { return static_cast<std::int32_t>(qoVarintGet32(cursor)); };
+      for (; left > 1 && *cursor >= 0x80 && cursor < end; --left) {
+        const std::int32_t tag = *cursor++;
+        const std::int32_t number = tag & 0x1F ? tag & 0x1F : get();
+        if (tag >= 0xE0) {
+          position += number;
+        } else if (tag >= 0xC0) {
+          segment += number;
+          position += get();
+        } else {
+          field += number;
+          if (field < 0 || field > 255) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+          isInside = fields[static_cast<std::size_t>(field)];
+          if (tag < 0xA0) segment = get();
+          position = get();
         }
-        count += isInside;
+        if (isInside) tell(field, position, segment);
       }
-      if (cursor > data_.end()) return VykError(QE2_BAD_MEDIUM_CONTENTS);
-      place.at.field = static_cast<std::int32_t>(field);
-      place.at.segment = static_cast<std::int32_t>(segment);
+      if (cursor > end) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+      place.at.field = field;
+      if (wantsPlaces) place.at.position = position;
+      place.at.segment = segment;
+      place.left = left;
       place.behind = static_cast<std::size_t>(cursor - data_.begin());
     }
     if (VykMsg* message = advance(place)) return message;
-    if (place.isEnd || place.at.doc != document) return nullptr;
-    count += fields[static_cast<std::size_t>(place.at.field)];
-  }
+  } while (!place.isEnd && place.at.doc == document);
+  return nullptr;
 }
 
 VykMsg* FynPostingList::find(std::int32_t most) {
-  std::int32_t count = 0;
+  const auto pass = [this](Place& place) { return passDocument(place, {}, [] {}); };
   if (!isStarted_) {
     if (VykMsg* message = start()) return message;
   } else if (knowsNext_) {
     place_ = next_;
-  } else if (VykMsg* message = passDocument(place_, {}, count)) {
+  } else if (VykMsg* message = pass(place_)) {
     return message;
   }
   knowsNext_ = false;
   while (!place_.isEnd && place_.at.doc > most) {
     if (VykMsg* message = takePiece(place_.piece)) return message;
     // A piece that ends before such a document is not even read.
-    VykMsg* message = piece_.last.doc > most ? enterNextPiece(place_) : passDocument(place_, {}, count);
-    if (message) return message;
+    if (VykMsg* message = piece_.last.doc > most ? enterNextPiece(place_) : pass(place_)) return message;
   }
   document_ = place_.isEnd ? 0 : place_.at.doc;
   return nullptr;
@@ -149,33 +159,17 @@ VykMsg* FynPostingList::find(std::int32_t most) {
 VykMsg* FynPostingList::count(const FynFieldSet& fields, std::int32_t, std::int32_t& count) {
   next_ = place_;
   knowsNext_ = true;
-  return passDocument(next_, fields, count);
+  count = 0;
+  return passDocument(next_, fields, [&count] { ++count; });
 }
 
 VykMsg* FynPostingList::places(const FynFieldSet& fields, FynPlaces& places) {
-  Place place = place_;
-  const auto add = [&](const posting& at) {
-    if (fields[static_cast<std::size_t>(at.field)]) places.push_back({at.field, at.position, at.segment});
-  };
-  while (!place.isEnd && place.at.doc == document_) {
-    add(place.at);
-    if (place.left > 1) {
-      if (VykMsg* message = takePiece(place.piece)) return message;
-      if (VykMsg* message = loadPiece()) return message;
-      // Those that stay in the document stand side by side.
-      const unsigned char* cursor = data_.begin() + place.behind;
-      for (; place.left > 1 && *cursor >= 0x80 && cursor < data_.end(); --place.left) {
-        if (!qoPostingGetDelta(cursor, place.at)) return VykError(QE2_BAD_MEDIUM_CONTENTS);
-        add(place.at);
-      }
-      if (cursor > data_.end()) return VykError(QE2_BAD_MEDIUM_CONTENTS);
-      place.behind = static_cast<std::size_t>(cursor - data_.begin());
-    }
-    if (VykMsg* message = advance(place)) return message;
-  }
-  next_ = place;
+  next_ = place_;
   knowsNext_ = true;
-  return nullptr;
+  return passDocument(next_, fields,
+                      [&places](std::int32_t field, std::int32_t position, std::int32_t segment) {
+                        places.push_back({field, position, segment});
+                      });
 }
 
 VykMsg* FynPostingList::next(const posting*& found) {

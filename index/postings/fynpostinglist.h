@@ -69,8 +69,10 @@ class FynPostingList : public FynOccurrences, public FynPostingSource {
   VykMsg* loadPiece();
   VykMsg* enterNextPiece(Place& place);
   VykMsg* advance(Place& place);
-  // Goes from the first posting of a document to that of the next one, and counts those in the fields.
-  VykMsg* passDocument(Place& place, const FynFieldSet& fields, std::int32_t& count);
+  // Goes from the first posting of a document to that of the next one, and calls `found` with field, position
+  // and segment of those in the fields.
+  template <typename Found>
+  VykMsg* passDocument(Place& place, const FynFieldSet& fields, Found&& found);
 
   FynPageManager& pages_;
   const std::uint32_t form_;

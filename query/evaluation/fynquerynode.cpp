@@ -209,9 +209,27 @@ VykMsg* FynProximityNode::find(std::int32_t most) {
   }
 }
 
+// The next word, or the one before: what phrases ask for.
+bool FynProximityNode::reachNext(const FynPlaces& from, const Marks& reached, bool forwards,
+                                 const FynPlaces& to, Marks& marks) {
+  const auto keyOf = [](const FynPlace& place) { return std::int64_t{place.field} << 32 | place.position; };
+  const std::int64_t distance = forwards ? -1 : 1;
+  const std::size_t count = from.size();
+  std::size_t at = 0;
+  bool isFound = false;
+  for (std::size_t i = 0; i < to.size(); ++i) {
+    const std::int64_t wanted = keyOf(to[i]) + distance;
+    while (at < count && keyOf(from[at]) < wanted) ++at;
+    marks[i] = marks[i] && at < count && keyOf(from[at]) == wanted && reached[at];
+    isFound |= marks[i] != 0;
+  }
+  return isFound;
+}
+
 // Both lists are in order, so the neighbours that are near enough are a window that only moves on.
 bool FynProximityNode::reach(const FynPlaces& from, const Marks& reached, const FynGap& gap, bool forwards,
                              const FynPlaces& to, Marks& marks) {
+  if (gap.kind == FynGap::within && gap.distance == 1) return reachNext(from, reached, forwards, to, marks);
   const auto measure = [&gap](const FynPlace& place) -> std::int64_t {
     return gap.kind == FynGap::same ? place.segment : place.position;
   };

@@ -164,6 +164,8 @@ class FynProximityNode : public FynQueryNode {
   // Leaves the marks of those places that a marked neighbour reaches; false when there is none.
   static bool reach(const FynPlaces& from, const Marks& reached, const FynGap& gap, bool forwards,
                     const FynPlaces& to, Marks& marks);
+  static bool reachNext(const FynPlaces& from, const Marks& reached, bool forwards, const FynPlaces& to,
+                        Marks& marks);
   void markChains();
 
   std::vector<Owner> operands_;

@@ -30,6 +30,12 @@ bool isLogarithmic(std::int32_t mode) {
   return mode == 2 || mode == 3;
 }
 
+// Small numbers divide several times as fast.
+std::int64_t quotient(std::int64_t number, std::int64_t divisor) {
+  if (((number | divisor) >> 32) != 0) return number / divisor;
+  return static_cast<std::uint32_t>(number) / static_cast<std::uint32_t>(divisor);
+}
+
 std::int32_t lengthDivisor(std::int32_t length) {
   return qoLog2x100(static_cast<std::uint32_t>(length < 1 ? usualLength : length)) + 1;
 }
@@ -77,7 +83,7 @@ std::int32_t FynScorer::divisor(std::int32_t length) {
 }
 
 std::uint16_t FynScorer::score(std::int64_t sum, std::int32_t length) const {
-  if (countsLength_) sum /= lengthDivisor(length);
-  sum = sum * scale_ / normaliser_;
+  if (countsLength_) sum = quotient(sum, lengthDivisor(length));
+  sum = quotient(sum * scale_, normaliser_);
   return static_cast<std::uint16_t>(std::clamp<std::int64_t>(sum, 1, UINT16_MAX));
 }

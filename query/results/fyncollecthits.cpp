@@ -23,7 +23,7 @@ VykMsg* collect(FynQueryNode& root, FynQuerySource& source, FynDynArrayWriter& h
     std::int64_t sum = 0;
     if (VykMsg* cause = root.score(sum)) return cause;
     const FynHit hit = {static_cast<std::uint32_t>(document), 0, scorer->score(sum, lengths->of(document))};
-    if (!hits.append(&hit)) return VykError(VYK_MEMORY);
+    if (!hits.add(hit)) return VykError(VYK_MEMORY);
   }
 }
 

@@ -8,11 +8,26 @@ namespace {
 // A page of hits: no use in ordering fewer at a time.
 constexpr std::int32_t fewestOrdered = 64;
 
+bool isBetter(const FynHit& a, const FynHit& b) {
+  return a.score != b.score ? a.score > b.score : a.document > b.document;
+}
+
 int byRelevance(const void* one, const void* other) {
   const auto& a = *static_cast<const FynHit*>(one);
   const auto& b = *static_cast<const FynHit*>(other);
-  if (a.score != b.score) return a.score > b.score ? -1 : 1;
-  return a.document == b.document ? 0 : a.document > b.document ? -1 : 1;
+  return isBetter(a, b) ? -1 : isBetter(b, a) ? 1 : 0;
+}
+
+// Gives how many stand in order. Hits that all lie in memory are ordered there.
+std::int32_t orderBest(FynDynArray& hits, std::int32_t limit) {
+  const std::int32_t count = qoDynArrayCount(hits);
+  if (hits.residentFirst != 0 || hits.residentSlots < static_cast<std::uint32_t>(count)) {
+    return qoDynArraySort(hits, byRelevance, limit);
+  }
+  auto* first = static_cast<FynHit*>(qoDynArrayElement(hits, 0));
+  std::partial_sort(first, first + limit, first + count, isBetter);
+  qoDynArrayMarkDirty(hits);
+  return limit;
 }
 
 }  // namespace
@@ -44,7 +59,7 @@ std::int32_t FynHitList::orderUpTo(std::int32_t n) {
   if (n <= ordered_) return ordered_;
   // Each time twice as many, as every time costs a look at all hits.
   const std::int32_t limit = std::min(size(), std::max({n, 2 * ordered_, fewestOrdered}));
-  const std::int32_t done = qoDynArraySort(*hits_, byRelevance, limit);
+  const std::int32_t done = orderBest(*hits_, limit);
   // Of an array that lies partly on the disk only so many can be put in order; the others stay behind them.
   ordered_ = done < limit ? size() : limit;
   return ordered_;

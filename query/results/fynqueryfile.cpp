@@ -1,7 +1,8 @@
 #include "query/results/fynqueryfile.h"
 
 #include <new>
-#include <unistd.h>
+
+#include "platform/fynprocess.h"
 
 VykMsg* FynQueryFile::create(const VykString& name, VykPointer<FynQueryFile>& file) {
   const VykPointer<FynQueryFile> made(new FynQueryFile);
@@ -22,13 +23,13 @@ VykMsg* FynQueryFile::moveTo(const VykString& name) {
   }
   file_ = std::move(file);
   name_ = name;
-  process_ = ::getpid();
+  process_ = FynCurrentProcess();
   return nullptr;
 }
 
 VykMsg* FynQueryFile::append(std::string_view text, std::int64_t& at) {
-  if (process_ != ::getpid()) {
-    if (VykMsg* message = moveTo(name_ + "." + decimal(::getpid()))) return message;
+  if (process_ != FynCurrentProcess()) {
+    if (VykMsg* message = moveTo(name_ + "." + decimal(FynCurrentProcess()))) return message;
   }
   if (VykMsg* message = file_->write(end_, text.data(), text.size())) return message;
   at = end_;
