@@ -1,109 +1,14 @@
-// Documents into a database, through the whole C API, beside SQLite's full-text index of the same files: the
-// documentation of the Linux kernel, about 5,100 files of English. Neither stems words, and neither keeps the
-// texts; ours also notes each document with its place on the disk.
-#include <algorithm>
+// Documents into a database, through the whole C API, beside SQLite's full-text index of the same files.
+// Neither stems words, and neither keeps the texts; ours also notes each document with its place on the disk.
 #include <benchmark/benchmark.h>
-#include <cstdio>
-#include <cstdlib>
-#include <cstring>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
-#include <sqlite3.h>
-#include <string>
-#include <vector>
 
-#include "engine/api/fyn24b.h"
-#include "platform/testing/temporarydirectory.h"
+#include "benchmarks/benchdatabase.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
 constexpr std::int64_t megabyte = 1'000'000;
-
-[[noreturn]] void stop(const char* text) {
-  std::fputs(text, stderr);
-  std::abort();
-}
-
-std::string contentOf(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
-// The files, and their size together.
-struct Texts {
-  Texts() {
-    const char* directory = std::getenv("FYN_TEXTS");
-    if (!directory) stop("FYN_TEXTS must name a directory of texts: see script/bench\n");
-    for (const auto& entry : fs::recursive_directory_iterator(directory)) {
-      if (!entry.is_regular_file()) continue;
-      files.push_back(entry.path());
-      bytes += static_cast<std::int64_t>(entry.file_size());
-    }
-    std::sort(files.begin(), files.end());
-  }
-  std::vector<std::string> files;
-  std::int64_t bytes = 0;
-};
-
-const Texts& texts() {
-  static const Texts texts;
-  return texts;
-}
-
-// A client whose defaults are those of the library but for one line.
-class Client {
- public:
-  explicit Client(int line, const std::string& text) {
-    for (const auto& entry : fs::directory_iterator(FYN_RESOURCES)) {
-      fs::create_symlink(entry.path(), directory_.path(entry.path().filename().string()));
-    }
-    std::string defaults = contentOf(FYN_RESOURCES "/defaults.fyn");
-    const std::size_t start = defaults.find("\n" + std::to_string(line) + " ") + 1;
-    defaults.replace(start, defaults.find('\n', start) - start, std::to_string(line) + " " + text);
-    fs::remove(directory_.path("defaults.fyn"));
-    directory_.write("defaults.fyn", defaults);
-    sINITtag client{};
-    client.version = FYN24B_VERSION;
-    client.warningCallback = client.internalCallback = [](char* message) { std::fputs(message, stderr); };
-    environment_ = sInit(directory_.path().c_str(), nullptr, directory_.path().c_str(), &client);
-    if (!environment_) stop("The library can't be started.\n");
-  }
-  ~Client() { sQuit(environment_); }
-
-  sDatabase* create(const std::string& definition) {
-    directory_.write("bench.def", definition);
-    sDBSTATtag status{};
-    std::strcpy(status.name, "bench");
-    directory_.path("bench").copy(status.path, sizeof status.path - 1);
-    if (!sCreateDB(environment_, nullptr, &status)) stop("The database can't be made.\n");
-    return status.handle;
-  }
-  void remove(sDatabase* database) {
-    sCloseDB(database);
-    sDelIndexDB(environment_, "bench");
-    sDelDBL(environment_, "bench");
-  }
-  std::int64_t fileSize() const {
-    return static_cast<std::int64_t>(fs::file_size(directory_.path("bench.db")));
-  }
-
- private:
-  TemporaryDirectory directory_;
-  sEnvironment* environment_;
-};
-
-// Calls `add(transaction)` in a transaction of its own.
-template <typename Add>
-void change(sDatabase* database, Add&& add) {
-  int result = 0;
-  sTRANStag* transaction = sStartTransDB(database, 1, &result);
-  if (!transaction) stop("No transaction.\n");
-  add(transaction);
-  if (!sProcessTransDB(transaction) || !sCommitTransDB(transaction, nullptr)) stop("Not committed.\n");
-}
 
 void index(benchmark::State& state, const char* definition) {
   Client client(291, "0");  // without lists of numbers
@@ -122,10 +27,6 @@ void index(benchmark::State& state, const char* definition) {
   }
   state.SetBytesProcessed(state.iterations() * texts().bytes);
   state.counters["MB"] = static_cast<double>(size) / megabyte;
-}
-
-void execute(sqlite3* database, const char* sql) {
-  if (sqlite3_exec(database, sql, nullptr, nullptr, nullptr) != SQLITE_OK) stop(sqlite3_errmsg(database));
 }
 
 void indexFts5(benchmark::State& state) {

@@ -1,0 +1,110 @@
+// For measurements of whole databases beside SQLite's full-text index: the documentation of the Linux kernel,
+// about 5,100 files of English, and a client of the library.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <sqlite3.h>
+#include <string>
+#include <vector>
+
+#include "engine/api/fyn24b.h"
+#include "platform/testing/temporarydirectory.h"
+
+[[noreturn]] inline void stop(const char* text) {
+  std::fputs(text, stderr);
+  std::abort();
+}
+
+inline std::string contentOf(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// The files, and their size together.
+struct Texts {
+  Texts() {
+    const char* directory = std::getenv("FYN_TEXTS");
+    if (!directory) stop("FYN_TEXTS must name a directory of texts: see script/bench\n");
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(directory)) {
+      if (!entry.is_regular_file()) continue;
+      files.push_back(entry.path());
+      bytes += static_cast<std::int64_t>(entry.file_size());
+    }
+    std::sort(files.begin(), files.end());
+  }
+  std::vector<std::string> files;
+  std::int64_t bytes = 0;
+};
+
+inline const Texts& texts() {
+  static const Texts texts;
+  return texts;
+}
+
+// A client whose defaults are those of the library but for one line.
+class Client {
+ public:
+  explicit Client(int line, const std::string& text) {
+    for (const auto& entry : std::filesystem::directory_iterator(FYN_RESOURCES)) {
+      std::filesystem::create_symlink(entry.path(), directory_.path(entry.path().filename().string()));
+    }
+    std::string defaults = contentOf(FYN_RESOURCES "/defaults.fyn");
+    const std::size_t start = defaults.find("\n" + std::to_string(line) + " ") + 1;
+    defaults.replace(start, defaults.find('\n', start) - start, std::to_string(line) + " " + text);
+    std::filesystem::remove(directory_.path("defaults.fyn"));
+    directory_.write("defaults.fyn", defaults);
+    sINITtag client{};
+    client.version = FYN24B_VERSION;
+    client.warningCallback = client.internalCallback = [](char* message) { std::fputs(message, stderr); };
+    environment_ = sInit(directory_.path().c_str(), nullptr, directory_.path().c_str(), &client);
+    if (!environment_) stop("The library can't be started.\n");
+  }
+  ~Client() { sQuit(environment_); }
+
+  sEnvironment* environment() const { return environment_; }
+  sDatabase* create(const std::string& definition) const {
+    directory_.write("bench.def", definition);
+    sDBSTATtag status{};
+    std::strcpy(status.name, "bench");
+    directory_.path("bench").copy(status.path, sizeof status.path - 1);
+    if (!sCreateDB(environment_, nullptr, &status)) stop("The database can't be made.\n");
+    return status.handle;
+  }
+  void open() const {
+    sDBSTATtag status{};
+    if (!sOpenDB(environment_, "bench", nullptr, 1, &status)) stop("The database can't be opened.\n");
+  }
+  void remove(sDatabase* database) {
+    sCloseDB(database);
+    sDelIndexDB(environment_, "bench");
+    sDelDBL(environment_, "bench");
+  }
+  std::int64_t fileSize() const {
+    return static_cast<std::int64_t>(std::filesystem::file_size(directory_.path("bench.db")));
+  }
+
+ private:
+  TemporaryDirectory directory_;
+  sEnvironment* environment_;
+};
+
+// Calls `add(transaction)` in a transaction of its own.
+template <typename Add>
+void change(sDatabase* database, Add&& add) {
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(database, 1, &result);
+  if (!transaction) stop("No transaction.\n");
+  add(transaction);
+  if (!sProcessTransDB(transaction) || !sCommitTransDB(transaction, nullptr)) stop("Not committed.\n");
+}
+
+inline void execute(sqlite3* database, const char* sql) {
+  if (sqlite3_exec(database, sql, nullptr, nullptr, nullptr) != SQLITE_OK) stop(sqlite3_errmsg(database));
+}
