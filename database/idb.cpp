@@ -192,9 +192,7 @@ VykMsg* iDB::partitions(bool isNew, std::vector<Partition>& partitions) const {
   for (const FynSchemaElt& setting : FynSchemaEltIterator(schema().value(SCHEMA_KEY_Partition))) {
     const VykString name = setting.string();
     Partition partition;
-    partition.file = qoIsAbsolute(name) ? name
-                     : isNew            ? qoJoinPath(searchPath_[0], name)
-                                        : searchPath_.resolve(name);
+    partition.file = qoIsAbsolute(name) ? name : isNew ? qoJoinPath(searchPath_[0], name) : findFile(name);
     partition.hasDictionary = setting.getProperty(partitionHasDictionary).number() != 0;
     partition.hasStorageKeys = setting.getProperty(partitionHasStorageKeys).number() != 0;
     if (partition.file.empty()) return VykError(FYN_MISSING_PARTITION_FILE, name);

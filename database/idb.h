@@ -61,10 +61,10 @@ class iDB : public FynDatabaseInfo {
   FynErrorHandler& handler() const override { return client_.handler(); }
 
   // One that is open stays as it is, but for the rights of this password; a higher mode is refused.
-  bool open(FynMode mode, const char* password);
+  virtual bool open(FynMode mode, const char* password);
   // Makes the files, which must not exist, and leaves the transaction that does it open: commit it or abort
   // it. The settings go before those of the definition file where that doesn't insist.
-  bool create(const FynSchemaElt& settings, const char* password, bool noPageSets);
+  virtual bool create(const FynSchemaElt& settings, const char* password, bool noPageSets);
   // Not in a transaction.
   virtual bool close();
   // Removes the storage files of a closed database.
@@ -90,6 +90,9 @@ class iDB : public FynDatabaseInfo {
   VykMsg* markField(std::size_t number, std::int32_t attribute, bool on);
   bool mayShowAll() const;
   FynLanguageSystem& languageSystem() override { return *open_->languageSystem; }
+  // A file that the settings name, in the directory of the database or of the library; empty when there is
+  // none.
+  VykString findFile(const VykString& name) const { return searchPath_.resolve(name); }
   FynInvFile& index() const { return *open_->index; }
   FynLocations& locations() const { return open_->locations; }
   // Grows whenever the index may have changed: what was made from it before must be made anew.

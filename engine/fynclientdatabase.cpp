@@ -3,9 +3,11 @@
 #include "engine/fynenvironment.h"
 #include "engine/fynfeedback.h"
 #include "engine/fynhighlighter.h"
+#include "engine/fynthesaurusfile.h"
 #include "platform/fynhost.h"
 #include "query/language/fynquerybuilder.h"
 #include "query/results/fyncollecthits.h"
+#include "resources/fyn.h"
 
 namespace {
 
@@ -23,10 +25,40 @@ FynClientDatabase::~FynClientDatabase() {
   environment_.history().forget(this);
 }
 
+bool FynClientDatabase::open(FynMode mode, const char* password) {
+  const bool wasOpen = isOpen();
+  if (!iDB::open(mode, password)) return false;
+  if (!wasOpen) openCompanions();
+  return true;
+}
+
+bool FynClientDatabase::create(const FynSchemaElt& settings, const char* password, bool noPageSets) {
+  if (!iDB::create(settings, password, noPageSets)) return false;
+  openCompanions();
+  return true;
+}
+
+void FynClientDatabase::openCompanions() {
+  VykReportWarning(openThesaurus());
+}
+
+// The first one that the settings name.
+VykMsg* FynClientDatabase::openThesaurus() {
+  const FynSchemaElt thesaurus = schema().value(SCHEMA_KEY_Thesaurus).at(1);
+  if (thesaurus.isNil()) return nullptr;
+  const VykString name = thesaurus.at(2).string(), file = findFile(name);
+  if (file.empty()) return VykError(FYN_MISSING_THESAURUS_FILE, name);
+  const FynLanguageSystem& language = languageSystem();
+  thesaurus_ =
+      FynThesaurusFile::open(file, language.minBytesPerChar() == 1 && language.maxBytesPerChar() == 1);
+  return thesaurus_ ? nullptr : VykError(FYN_COULDNOT_INIT_THESAURUS, name);
+}
+
 bool FynClientDatabase::close() {
   if (!inTransaction()) {
     closeDocument();
     replaceHits({});
+    thesaurus_.reset();
     self_.reset();
     parser_.reset();
     queryWords_ = {};
@@ -46,8 +78,13 @@ bool FynClientDatabase::earlierSearch(std::int32_t number, Search& search) {
   return true;
 }
 
-bool FynClientDatabase::synonyms(std::string_view, std::string&) {
-  return false;
+bool FynClientDatabase::synonyms(std::string_view word, std::string& query) {
+  if (!thesaurus_ || !thesaurus_->find(word, query)) return false;
+  FynTextBuffer text(query);
+  VykMsg* cause = languageSystem().canonize(text);
+  VykReportWarning(cause);
+  query = text.view();
+  return !cause && !query.empty();
 }
 
 VykMsg* FynClientDatabase::readQuery(std::string_view text, FynQueryParser::Mode mode,

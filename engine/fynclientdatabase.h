@@ -18,6 +18,7 @@
 
 class FynEnvironment;
 class FynHighlighter;
+class FynThesaurusFile;
 
 // A word of the index, and how much it says.
 struct FynFeedbackWord {
@@ -34,6 +35,8 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   FynEnvironment& environment() const { return environment_; }
   // For what lives on its own and needs the database: it points to nothing once this is closed.
   std::weak_ptr<FynClientDatabase> opening();
+  bool open(FynMode mode, const char* password) override;
+  bool create(const FynSchemaElt& settings, const char* password, bool noPageSets) override;
   bool close() override;
 
   // The hits become the current ones, and the search joins the history. Gives their number, or -1 for a
@@ -74,6 +77,10 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   bool earlierSearch(std::int32_t number, Search& search) override;
   bool synonyms(std::string_view word, std::string& query) override;
 
+  // Files beside the database, which works without them.
+  void openCompanions();
+  VykMsg* openThesaurus();
+
   bool applyDomain(FynDynArrayPointer& hits) const;
   void replaceHits(VykPointer<FynHitList> hits);
 
@@ -85,5 +92,6 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   VykPointer<FynHitList> hits_;
   std::unique_ptr<FynHighlighter> highlighter_;  // for the current hits
   FynView document_, lines_;
+  std::unique_ptr<FynThesaurusFile> thesaurus_;
   std::shared_ptr<FynClientDatabase> self_;  // while it is open
 };

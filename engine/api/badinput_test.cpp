@@ -54,7 +54,7 @@ class Arguments {
            std::is_same_v<Type, sDBSTATtag> || std::is_same_v<Type, sDOCtag> ||
            std::is_same_v<Type, sFLDtag> || std::is_same_v<Type, sDICTtag> || std::is_same_v<Type, sHITtag> ||
            std::is_same_v<Type, sWORDtag> || std::is_same_v<Type, sSTORAGEKEYtag> ||
-           std::is_same_v<Type, sCNTNRtag>;
+           std::is_same_v<Type, sCNTNRtag> || std::is_same_v<Type, sTHEStag>;
   }
   std::size_t choose(std::size_t count) {
     seed_ = seed_ * 1103515245 + 12345;
@@ -202,6 +202,7 @@ const Function functions[] = {
     FUNCTION(sSeekDictDB),
     FUNCTION(sGetDictDB),
     FUNCTION(sFindDictDB),
+    FUNCTION(sGetThesNameDB),
     FUNCTION(sHeapReport),
     FUNCTION(sHeapCheck),
     FUNCTION(sHeapCommand),

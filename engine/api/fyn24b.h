@@ -509,6 +509,17 @@ sDatabase* sGetDictDB(sDatabase* database, sDICTtag* word);
 sDatabase* sFindDictDB(sDatabase* database, const char* word, sDICTtag* found);
 
 /*
+ * The thesaurus that the settings of a database name; 0 for none. It is a text file in the order of its
+ * words: a line for each, with a tab between it and the query that takes its place, which may go on in lines
+ * that begin with a tab.
+ */
+typedef struct sTHEStag {
+  char name[100], file[240];
+} sTHEStag;
+
+int sGetThesNameDB(sDatabase* database, sTHEStag* thesaurus);
+
+/*
  * Messages. The type says who hears one, the rest what it says:
  *
  *   1 information, 2 warning, 3 and 4 severe, 5 internal    a printf format and its arguments
