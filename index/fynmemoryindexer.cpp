@@ -67,10 +67,13 @@ VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffe
       (options_.decompound ? FynLanguageSystem::decompoundWords : FynLanguageSystem::keepStopWords) |
       (options_.stem ? FynLanguageSystem::stemWords : 0U);
   auto taken = static_cast<std::size_t>(text.position());
+  std::size_t unbroken = taken;  // no paragraph ends before
+  const auto breaksTo = [&](std::size_t position) {
+    return paragraphs.scanParagraphs(text.view(), taken, position).count;
+  };
   const auto passTo = [&](std::size_t position) {
-    if (options_.indexSize != full || position < taken + shortestBreak) return;
-    const std::size_t breaks = paragraphs.scanParagraphs(text.view(), taken, position).count;
-    segments_[static_cast<std::size_t>(field)] += static_cast<std::int32_t>(breaks);
+    if (options_.indexSize != full || position <= unbroken || position < taken + shortestBreak) return;
+    segments_[static_cast<std::size_t>(field)] += static_cast<std::int32_t>(breaksTo(position));
   };
 
   bool isCut = false;
@@ -81,7 +84,12 @@ VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffe
     const std::size_t count = isCut ? static_cast<std::size_t>(firstCut) : tokens_.count();
     chooseTerms(count);
     table_.expect(hashes_);
+    constexpr std::size_t stretch = 16;
     for (std::size_t i = 0; i < terms_.size(); ++i) {
+      if (options_.indexSize == full && i % stretch == 0) {
+        const std::size_t end = tokens_[terms_[std::min(i + stretch, terms_.size()) - 1]].sourcePosition();
+        if (end > taken && breaksTo(end) == 0) unbroken = end;
+      }
       FynToken& token = tokens_[terms_[i]];
       passTo(token.sourcePosition());
       taken = std::max<std::size_t>(taken, token.sourcePosition() + token.sourceLength());
