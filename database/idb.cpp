@@ -263,6 +263,24 @@ bool iDB::startClasses() {
 }
 
 bool iDB::create(const FynSchemaElt& settings, const char* password, bool noPageSets) {
+  return make(settings, password, noPageSets, nullptr);
+}
+
+bool iDB::createFor(const iDB& original, bool noPageSets) {
+  FynSchemaElt settings;
+  for (const std::int32_t key :
+       {SCHEMA_KEY_IndexStemming, SCHEMA_KEY_HideFieldLabels, SCHEMA_KEY_LanguageSystem, SCHEMA_KEY_DbFields,
+        SCHEMA_KEY_IndexSize, SCHEMA_KEY_Encrypted, SCHEMA_KEY_AdminPassword}) {
+    const FynSchemaElt entry = original.settings().root().findEntry(FynSchemaKey(key));
+    VykMsg* cause = entry.isNil() ? nullptr : settings.insertEntry(entry.deepCopy(true));
+    if (!cause) continue;
+    VykReportWarning(cause);
+    return false;
+  }
+  return make(settings, nullptr, noPageSets, &original);
+}
+
+bool iDB::make(const FynSchemaElt& settings, const char* password, bool noPageSets, const iDB* original) {
   ++indexState_;
   open_ = std::make_unique<Open>(*this, fynWrite);
   const FynSchema& defaults = client_.settings();
@@ -282,7 +300,7 @@ bool iDB::create(const FynSchemaElt& settings, const char* password, bool noPage
 
   FynSchemaElt all = settings.deepCopy(true);
   cause = password ? all.set(FynSchemaKey(SCHEMA_KEY_Encrypted), 1) : nullptr;
-  if (!cause) cause = createSettings(all, password, noPageSets);
+  if (!cause) cause = createSettings(all, password, noPageSets, original);
   if (cause) return fail(cause, 0);
   if (!startClasses()) return fail(nullptr, 59);
 
@@ -302,10 +320,15 @@ bool iDB::create(const FynSchemaElt& settings, const char* password, bool noPage
   return !cause || fail(cause, 1339);
 }
 
-VykMsg* iDB::createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets) {
+VykMsg* iDB::createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets,
+                            const iDB* original) {
   if (VykMsg* cause = loadSchema(settings, FynSchema_Db::creation)) return cause;
-  const FynLanguageSystemCreator creator(qoLibraryDir(), directory());
-  if (VykMsg* cause = creator.create(*open_->schema, open_->languageSystem)) return cause;
+  if (original) {
+    open_->languageSystem = original->open_->languageSystem;
+  } else {
+    const FynLanguageSystemCreator creator(qoLibraryDir(), directory());
+    if (VykMsg* cause = creator.create(*open_->schema, open_->languageSystem)) return cause;
+  }
   if (VykMsg* cause = hasAccessFile() ? protectAccessRights(password) : nullptr) return cause;
   FynLanguageSystemPageMgrIO stored(*open_->main, searchPath_, open_->languageSystem);
   if (VykMsg* cause = stored.commit()) return cause;

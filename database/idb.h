@@ -65,6 +65,8 @@ class iDB : public FynDatabaseInfo {
   // Makes the files, which must not exist, and leaves the transaction that does it open: commit it or abort
   // it. The settings go before those of the definition file where that doesn't insist.
   virtual bool create(const FynSchemaElt& settings, const char* password, bool noPageSets);
+  // The same for a copy of an index, with the settings and the language system of the original.
+  bool createFor(const iDB& original, bool noPageSets);
   // Not in a transaction.
   virtual bool close();
   // Removes the storage files of a closed database.
@@ -126,6 +128,11 @@ class iDB : public FynDatabaseInfo {
   // Replaces a document's text.
   std::int32_t reindexRecord(const FynView& before, const FynView& after, std::int32_t docid);
 
+  // Writes the index and the locations into a new database, which `createFor` has made and which is then
+  // committed: or else abort it. The copy of a protected database is protected alike. Needs a transaction
+  // that has changed no documents.
+  bool copyIndex(iDB& copy);
+
   // The document under a protocol and its policies; nothing, with a message, when it can't be had.
   FynView openDocView(std::int32_t docid, const char* protocol, const char* policies);
   FynView openRecordView(const FynRecordKeys& keys, const char* protocol, const char* policies,
@@ -161,7 +168,9 @@ class iDB : public FynDatabaseInfo {
   };
 
   VykMsg* openSettings();
-  VykMsg* createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets);
+  bool make(const FynSchemaElt& settings, const char* password, bool noPageSets, const iDB* original);
+  VykMsg* createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets,
+                         const iDB* original);
   VykMsg* protectAccessRights(const char* password);
   VykString accessFile() const { return path_ + ".aut"; }
   VykPointer<FynSchema_Db> makeSchema(FynPageManager* pages);
@@ -184,6 +193,8 @@ class iDB : public FynDatabaseInfo {
   std::int32_t storedLength(std::int32_t docid);
   // Where the text is no longer what was indexed, by what the index has of it.
   bool takeOut(const FynView& view, std::int32_t docid, bool isEdited);
+  bool liveDocuments(FynVirtualBitStrings& documents);
+  VykMsg* copyWords(iDB& copy, const FynVirtualBitStrings& documents);
   bool encrypt(const FynView& document) const;
   bool decrypt(const FynView& document) const;
   bool isSameRecord(const FynView& before, const FynView& after) const;

@@ -74,21 +74,6 @@ class HistoryTest : public DatabaseTest {
     known.documents.erase(id);
   }
 
-  // "word document.field.segment.position ...", without documents that were lost.
-  static std::string contentOf(iDB& database, const std::set<int>& lost = {}) {
-    std::string content;
-    for (const auto& [word, postings] : indexOf(database)) {
-      std::string list;
-      for (const posting& p : postings) {
-        if (lost.contains(p.doc)) continue;
-        list += " " + std::to_string(p.doc) + "." + std::to_string(p.field) + "." +
-                std::to_string(p.segment) + "." + std::to_string(p.position);
-      }
-      if (!list.empty()) content += word + list + "\n";
-    }
-    return content;
-  }
-
  private:
   int wordCount_ = 0, files_ = 0;
 };

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -74,6 +75,21 @@ inline std::map<std::string, std::vector<posting>> indexOf(iDB& database) {
     add(std::string(key), std::string(value));
   }
   return words;
+}
+
+// "word document.field.segment.position ...", without documents that were lost.
+inline std::string contentOf(iDB& database, const std::set<int>& lost = {}) {
+  std::string content;
+  for (const auto& [word, postings] : indexOf(database)) {
+    std::string list;
+    for (const posting& p : postings) {
+      if (lost.contains(p.doc)) continue;
+      list += " " + std::to_string(p.doc) + "." + std::to_string(p.field) + "." + std::to_string(p.segment) +
+              "." + std::to_string(p.position);
+    }
+    if (!list.empty()) content += word + list + "\n";
+  }
+  return content;
 }
 
 class DatabaseTest : public testing::Test {

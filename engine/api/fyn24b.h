@@ -213,6 +213,17 @@ int sRecoverAbortDB(sDatabase* database);
 int sRecoverCommitDB(sDatabase* database);
 
 /*
+ * Copies of the index of a database, for the same documents: new databases with this path, packed afresh and
+ * without what was left of removed documents. The second makes one whose files are open to changes, the third
+ * one for an archive, with noPageSets; the first keeps what the original has. A relative name of a document's
+ * file then begins in the directory of the copy. The transaction must not have changed any document; after a
+ * failure only sAbortTransDB may be left.
+ */
+int sCopyIndexDB(sTRANStag* transaction, const char* path);
+int sUnArchiveCopyIndexDB(sTRANStag* transaction, const char* path);
+int sArchiveCopyIndexDB(sTRANStag* transaction, const char* path);
+
+/*
  * Documents go in and out in transactions, each one once. They stay in their files, which the database names
  * as you do: a relative name begins in the directory of the database. A file may hold several documents.
  */
