@@ -4,6 +4,7 @@
 //   partitions   the dictionary, the locations or both in files of their own, where the settings say so
 //   path.def     the application's definition file
 //   path.aut     access rights (`FynAccessRights`)
+//   path.hir     a hierarchy of the documents, where somebody made one
 //   path.lck     while somebody writes
 //
 // All files belong to one transaction (`FynStorageFiles`). Documents go in and out through three operations,

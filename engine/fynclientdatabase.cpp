@@ -40,6 +40,8 @@ bool FynClientDatabase::create(const FynSchemaElt& settings, const char* passwor
 
 void FynClientDatabase::openCompanions() {
   VykReportWarning(openThesaurus());
+  const VykString contents = path() + ".hir";
+  if (!VykFileExists(contents.c_str()) && !hierarchy.open(contents)) handler().internal(2852, contents);
 }
 
 // The first one that the settings name.
@@ -58,6 +60,7 @@ bool FynClientDatabase::close() {
   if (!inTransaction()) {
     closeDocument();
     replaceHits({});
+    hierarchy.close();
     thesaurus_.reset();
     self_.reset();
     parser_.reset();

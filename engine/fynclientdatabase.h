@@ -10,6 +10,7 @@
 
 #include "database/idb.h"
 #include "engine/fyndictionarycursor.h"
+#include "engine/fynheirfile.h"
 #include "query/evaluation/fynindexsource.h"
 #include "query/language/fynquerytokenstream.h"
 #include "query/results/fynhitlist.h"
@@ -62,6 +63,7 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   FynTextLinesMixin* lines() const { return lines_.as<FynTextLinesMixin>(); }
 
   FynSearchDomain domain;
+  FynHeirFile hierarchy{true};  // the one beside the database, if it has one
   FynDictionaryCursor words;
   std::int32_t fieldCursor = 0;     // the field that is handed out next, counted from 0
   std::int32_t documentCursor = 0;  // in the list of all documents

@@ -54,7 +54,8 @@ class Arguments {
            std::is_same_v<Type, sDBSTATtag> || std::is_same_v<Type, sDOCtag> ||
            std::is_same_v<Type, sFLDtag> || std::is_same_v<Type, sDICTtag> || std::is_same_v<Type, sHITtag> ||
            std::is_same_v<Type, sWORDtag> || std::is_same_v<Type, sSTORAGEKEYtag> ||
-           std::is_same_v<Type, sCNTNRtag> || std::is_same_v<Type, sTHEStag>;
+           std::is_same_v<Type, sCNTNRtag> || std::is_same_v<Type, sTHEStag> ||
+           std::is_same_v<Type, sHEIRtag> || std::is_same_v<Type, sHEIRSTATtag>;
   }
   std::size_t choose(std::size_t count) {
     seed_ = seed_ * 1103515245 + 12345;
@@ -156,6 +157,19 @@ const Function functions[] = {
     FUNCTION(sSetDomainNullDB),
     FUNCTION(sSaveDomainDB),
     FUNCTION(sRestoreDomainDB),
+    FUNCTION(sCreateHeirDB),
+    FUNCTION(sOpenHeirDB),
+    FUNCTION(sCloseHeirDB),
+    FUNCTION(sFetchSibHeirDB),
+    FUNCTION(sGetSibHeirDB),
+    FUNCTION(sSeekSibHeirDB),
+    FUNCTION(sTellAbsHeirDB),
+    FUNCTION(sSetCurrentHeirDB),
+    FUNCTION(sFindHeirDB),
+    FUNCTION(sFindHeirListMDB),
+    FUNCTION(sStatHeirMDB),
+    FUNCTION(sAddCurToDomainDB),
+    FUNCTION(sDelFromDomainDB),
     FUNCTION(sNumHistory),
     FUNCTION(sTellHistory),
     FUNCTION(sSeekHistory),

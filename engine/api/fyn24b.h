@@ -386,6 +386,53 @@ int sSaveDomainDB(sDatabase* database);
 int sRestoreDomainDB(sDatabase* database);
 
 /*
+ * Hierarchies: tables of contents over the documents of a database, in files that are made from an outline.
+ * It has a line for each entry: the level as one digit, from 1 on, then in fixed columns the text (132
+ * characters), the first and the last document (7 each), and a mark: '-' when the text goes on in the next
+ * entry of this level, '=' at the end of such a text, else a blank. What lies below it follows.
+ */
+typedef struct FynHeirFile sHierarchy;
+typedef struct sHEIRtag {
+  sHierarchy* handle;
+  char name[100];
+  int numEntries;
+} sHEIRtag;
+typedef struct sHEIRSTATtag {
+  char name[100];
+  unsigned short deepestLevel, reserved;
+  int entrySize;
+} sHEIRSTATtag;
+
+/* The number of entries, or -1; then an old file stays as it was. */
+int sCreateHeirDB(sDatabase* database, const char* outline, const char* file);
+/*
+ * Without a file it is the database's own, which lies beside it with ".hir" behind the path, and is opened
+ * and closed with it.
+ */
+int sOpenHeirDB(sDatabase* database, const char* file, sHEIRtag* hierarchy);
+int sCloseHeirDB(sHierarchy* hierarchy);
+/*
+ * A cursor stands on one entry of each level, down to some level. Moving it on one level leaves none below.
+ * sGetSibHeirDB moves it on after reading. The text takes 132 bytes; each of the three may be null.
+ */
+int sFetchSibHeirDB(sHierarchy* hierarchy, short level, char* text, int* firstDocid, int* lastDocid);
+int sGetSibHeirDB(sHierarchy* hierarchy, short level, char* text, int* firstDocid, int* lastDocid);
+/* To an entry below the current one of the level above, from 0 on; or with QOSEEK_CUR and 1 to the next. */
+int sSeekSibHeirDB(sHierarchy* hierarchy, short level, int whence, int offset);
+/* The number of the current entry, or 0; and back to an entry by its number, which gives its level or 0. */
+int sTellAbsHeirDB(sHierarchy* hierarchy, short level);
+int sSetCurrentHeirDB(sHierarchy* hierarchy, int entry);
+/* To the deepest entry that covers a document: its level, or 0. */
+int sFindHeirDB(sHierarchy* hierarchy, int docid);
+int sFindHeirListMDB(sDatabase* database, const char* name, sHEIRSTATtag* status);
+int sStatHeirMDB(sHierarchy* hierarchy, sHEIRSTATtag* status);
+
+/* Adds the documents of the current entry to those that searches are limited to: its number, or -1. */
+int sAddCurToDomainDB(sDatabase* database, sHierarchy* hierarchy, short level);
+/* Takes them out again, by that number; the hierarchy may be null. */
+int sDelFromDomainDB(sDatabase* database, sHierarchy* hierarchy, int entry);
+
+/*
  * The searches of a client, the first one first. A query refers to them by number. Only the last search of
  * each database keeps its hits, and those that you save.
  */
