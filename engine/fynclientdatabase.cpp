@@ -1,5 +1,6 @@
 #include "engine/fynclientdatabase.h"
 
+#include "engine/fyndocheadersource.h"
 #include "engine/fynenvironment.h"
 #include "engine/fynfeedback.h"
 #include "engine/fynhighlighter.h"
@@ -40,6 +41,7 @@ bool FynClientDatabase::create(const FynSchemaElt& settings, const char* passwor
 
 void FynClientDatabase::openCompanions() {
   VykReportWarning(openThesaurus());
+  VykReportWarning(openHeaders());
   const VykString contents = path() + ".hir";
   if (!VykFileExists(contents.c_str()) && !hierarchy.open(contents)) handler().internal(2852, contents);
 }
@@ -56,10 +58,20 @@ VykMsg* FynClientDatabase::openThesaurus() {
   return thesaurus_ ? nullptr : VykError(FYN_COULDNOT_INIT_THESAURUS, name);
 }
 
+VykMsg* FynClientDatabase::openHeaders() {
+  const FynSchemaElt setting = schema().value(SCHEMA_KEY_HitList);
+  if (setting.isEmpty()) return VykError(FYN_NOHITLIST, name());
+  const VykString file = setting.at(2).string();
+  headers_ = FynDocHeaderSource::MakeInstance(*this, setting.at(1).number(), file);
+  return headers_ ? nullptr : VykError(FYN_NOCREATEHITLIST, name(), file);
+}
+
 bool FynClientDatabase::close() {
   if (!inTransaction()) {
     closeDocument();
     replaceHits({});
+    headers_.reset();
+    references = {};
     hierarchy.close();
     thesaurus_.reset();
     self_.reset();

@@ -17,6 +17,7 @@
 #include "query/results/fynquerywords.h"
 #include "query/results/fynsearchdomain.h"
 
+class FynDocHeaderSource;
 class FynEnvironment;
 class FynHighlighter;
 class FynThesaurusFile;
@@ -62,8 +63,12 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   // The lines of the current document; null when there is none.
   FynTextLinesMixin* lines() const { return lines_.as<FynTextLinesMixin>(); }
 
+  // What a list of hits shows for a document; null when the settings name nothing that there is.
+  FynDocHeaderSource* headers() const { return headers_.get(); }
+
   FynSearchDomain domain;
   FynHeirFile hierarchy{true};  // the one beside the database, if it has one
+  FynView references;           // lines of the document whose references are read
   FynDictionaryCursor words;
   std::int32_t fieldCursor = 0;     // the field that is handed out next, counted from 0
   std::int32_t documentCursor = 0;  // in the list of all documents
@@ -82,6 +87,7 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   // Files beside the database, which works without them.
   void openCompanions();
   VykMsg* openThesaurus();
+  VykMsg* openHeaders();
 
   bool applyDomain(FynDynArrayPointer& hits) const;
   void replaceHits(VykPointer<FynHitList> hits);
@@ -95,5 +101,6 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   std::unique_ptr<FynHighlighter> highlighter_;  // for the current hits
   FynView document_, lines_;
   std::unique_ptr<FynThesaurusFile> thesaurus_;
+  std::unique_ptr<FynDocHeaderSource> headers_;
   std::shared_ptr<FynClientDatabase> self_;  // while it is open
 };

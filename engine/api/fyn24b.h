@@ -311,6 +311,24 @@ int sNumCntnrDB(sDatabase* database); /* takes all open databases too */
 /* For a file that has moved. */
 int sUpdCntnrDB(sTRANStag* transaction, int number, const char* name);
 
+/*
+ * The lines that a list of hits shows for a document: its title, or what the setting "HitList" says. They
+ * come with a zero byte behind them, cut to the size: -1 at the end, else 0, or the length of a title.
+ */
+int sSeekToDocHdrDB(sDatabase* database, int docid);
+int sGetDocHdrLineDB(sDatabase* database, int unused, char* line, int size);
+int sCloseDocHdrDB(sDatabase* database);
+
+/*
+ * The references of a document to others: the lines of its fields for hypertext. Each database has one list
+ * open. sGetRawRefDB gives the length of the next line, or -1; sGetDocRefTypesDB the fields of all lines from
+ * the first on, and how many it has written.
+ */
+int sSeekDocRefLstDB(sDatabase* database, int docid, int whence, int offset);
+int sGetRawRefDB(sDatabase* database, int unused, char* reference, int size);
+int sGetDocRefTypesDB(sDatabase* database, int unused, int* types, int most);
+int sCloseDocRefDB(sDatabase* database);
+
 /* Searching. All of these but sSwapHitsDB take all open databases too. */
 
 /*
