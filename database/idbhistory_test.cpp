@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "database/fynindexverifier.h"
 #include "database/testing/databasetest.h"
 #include "platform/testing/randomdata.h"
 
@@ -80,12 +81,16 @@ class HistoryTest : public DatabaseTest {
 
 TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
   constexpr const char* sizes[] = {"Full", "Standard", "FieldOnly", "Tiny"};
-  for (std::uint32_t seed = 0; seed < 12; ++seed) {
+  for (std::uint32_t seed = 0; seed < 16; ++seed) {
     SCOPED_TRACE(seed);
     RandomData random(seed);
-    const std::string definition = std::string("Index_Size = ") + sizes[seed % 4],
-                      name = std::to_string(seed);
-    auto database = make("history" + name, definition);
+    const std::string name = std::to_string(seed), settings = std::string("Index_Size = ") + sizes[seed % 4];
+    const bool hasPartitions = seed / 4 % 2 != 0;
+    client_.systemLines = {{291, seed / 8 % 2 ? "0" : "1"}, {295, seed % 3 == 0 ? "50000" : "10000000"}};
+    auto database = make("history" + name, settings + (hasPartitions ? "\npartition = " + name +
+                                                                           ".dic DIC\npartition = " + name +
+                                                                           ".loc STORAGE_KEYS\n"
+                                                                     : ""));
     Known known;
     for (int transaction = 0; transaction < 8; ++transaction) {
       ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess) << client_.messages.take();
@@ -97,8 +102,11 @@ TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
       }
       for (std::uint32_t n = random.below(6); n > 0; --n) add(*database, changed, random);
       if (HasFatalFailure()) return;
-      if (random.below(4) == 0) {
-        EXPECT_TRUE(random.below(2) == 0 || database->flushIndexer()) << client_.messages.take();
+      const std::uint32_t end = random.below(6);
+      client_.wantsToStop = end == 0 && database->indexer();
+      EXPECT_TRUE(end > 1 || database->flushIndexer() != client_.wantsToStop) << client_.messages.take();
+      client_.wantsToStop = false;
+      if (end < 3) {
         ASSERT_TRUE(database->abort()) << client_.messages.take();
       } else {
         ASSERT_TRUE(commit(*database)) << client_.messages.take();
@@ -110,7 +118,7 @@ TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
       }
     }
 
-    auto fresh = make("fresh" + name, definition);
+    auto fresh = make("fresh" + name, settings);
     ASSERT_EQ(fresh->beginTransaction(fynWrite), qoTransSuccess);
     for (const auto& [id, document] : known.documents) {
       directory_.write("fresh", document.text);
@@ -118,8 +126,23 @@ TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
     }
     ASSERT_TRUE(commit(*fresh)) << client_.messages.take();
     ASSERT_EQ(contentOf(*database, known.lost), contentOf(*fresh));
-    EXPECT_EQ(database->index().total(), fresh->index().total());
-    EXPECT_EQ(database->numDocuments(), known.documents.size());
+
+    auto copy = find("copy" + name);
+    ASSERT_TRUE(copy->createFor(*database, false) && copy->readyCommit() && copy->commit());
+    {
+      const FynReading reading(*database);
+      ASSERT_TRUE(database->copyIndex(*copy)) << client_.messages.take();
+    }
+    ASSERT_EQ(contentOf(*copy), contentOf(*fresh));
+
+    client_.messages.take();
+    for (iDB* each : {database.get(), copy.get()}) {
+      EXPECT_EQ(each->index().total(), fresh->index().total());
+      EXPECT_EQ(each->numDocuments(), known.documents.size());
+      const FynReading reading(*each);
+      EXPECT_EQ(FynIndexVerifier(*each, FynIndexVerifier::postings).verify("", 1, 0), FynIndexVerifier::sound)
+          << client_.messages.take();
+    }
   }
 }
 

@@ -33,9 +33,13 @@ class TestClient final : public FynClient, private FynSchemaHost {
 
   FynErrorHandler& handler() const override { return *messages.handler(); }
   FynEnvironmentSchema& settings() const override { return *settings_; }
-  FynInterrupt interrupt() const override { return FynInterrupt(); }
+  FynInterrupt interrupt() const override {
+    return FynInterrupt([] { return int{wantsToStop}; });
+  }
 
   mutable ClientMessages messages;
+  static inline bool wantsToStop = false;
+  std::map<int, std::string> systemLines;  // in place of those of the defaults file
 
  private:
   class Environment : public FynObject {
@@ -43,6 +47,10 @@ class TestClient final : public FynClient, private FynSchemaHost {
     explicit Environment(FynErrorHandler* handler) : FynObject(handler) {}
   };
 
+  VykString systemString(int line) const override {
+    const auto found = systemLines.find(line);
+    return found == systemLines.end() ? FynSchemaHost::systemString(line) : VykString(found->second);
+  }
   VykString libraryDirectory() const override { return FYN_RESOURCES; }
   VykString temporaryDirectory() const override { return directory_; }
 

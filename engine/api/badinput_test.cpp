@@ -98,6 +98,7 @@ const Function functions[] = {
     FUNCTION(sModDB),
     FUNCTION(sCloseDB),
     FUNCTION(sDelIndexDB),
+    FUNCTION(sVerifyDB),
     FUNCTION(sStartTransDB),
     FUNCTION(sProcessTransDB),
     FUNCTION(sCommitTransDB),

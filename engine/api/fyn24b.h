@@ -180,6 +180,21 @@ int sCloseDB(sDatabase* database);
 int sDelIndexDB(sEnvironment* environment, const char* name);
 
 /*
+ * Checks the words of an index, from the given one on or for null all, and tells the callbacks what is wrong:
+ * 0 for a sound index, 1 with warnings only, 2 with errors, -2 when it was interrupted. At most so many words
+ * are checked, or for 0 all; with a step above 1 only one word out of so many, by chance, and then the next.
+ */
+enum {
+  sVerifyProgress = 0x01,  /* tells how far it is, and in the end what it found */
+  sVerifyWords = 0x04,     /* their order */
+  sVerifyPostings = 0x08,  /* and all places where they stand */
+  sVerifyDocuments = 0x10, /* and opens each document that a word stands in, which takes very long */
+  sVerifyAll = 0x40,       /* doesn't stop after 30 errors */
+  sVerifyNoWarnings = 0x80
+};
+int sVerifyDB(sDatabase* database, unsigned options, const char* word, int most, int step);
+
+/*
  * Transactions. All changes of one come together, or not at all. One writer at a time, in any process,
  * changes a database; readers don't wait for him. Whatever reads begins a transaction of its own where none
  * is open. Many such calls are faster inside one; but while it is open it keeps writers waiting a little, and

@@ -1,0 +1,140 @@
+#include "database/fynindexverifier.h"
+
+#include <algorithm>
+#include <ctime>
+#include <random>
+
+#include "platform/fynhost.h"
+#include "resources/iss.h"
+
+namespace {
+
+constexpr int otherStartLine = 94, plannedLine = 95, progressLine = 96, totalsLine = 102, tooManyLine = 103;
+constexpr int noProgressLine = 294;
+constexpr std::int32_t enoughErrors = 30, wordsBetweenProgress = 100;
+
+}  // namespace
+
+FynIndexVerifier::Result FynIndexVerifier::verify(std::string_view firstWord, std::int32_t step,
+                                                  std::int32_t most) {
+  highestDocument_ = database_.locations().nextId() - 1;
+  fields_ = static_cast<std::int32_t>(database_.fields().size());
+  const bool checksWords = has(words) || checksPostings();
+  if (VykMsg* cause = checksWords ? verifyWords(firstWord, std::max(step, 1), most) : nullptr) {
+    VykReportWarning(cause);
+    ++errors_;
+    result_ = errors;
+  }
+  document_ = {};
+  if (errors_ >= enoughErrors && !has(allErrors)) {
+    database_.handler().warning(FynSystemString(tooManyLine).view());
+  } else if (has(tellsProgress)) {
+    database_.handler().information(FynSystemString(totalsLine).view(), errors_, warnings_);
+  }
+  return result_;
+}
+
+bool FynIndexVerifier::mustStop() {
+  if (interrupt_.isAsked()) result_ = interrupted;
+  return result_ == interrupted || (errors_ >= enoughErrors && !has(allErrors));
+}
+
+template <typename... Arguments>
+void FynIndexVerifier::addError(std::int32_t number, const Arguments&... arguments) {
+  database_.handler().internal(number, arguments...);
+  ++errors_;
+  result_ = errors;
+}
+
+std::string FynIndexVerifier::textOf(std::string_view key) const {
+  FynTextBuffer text;
+  VykReportWarning(database_.languageSystem().textFromKey(key, text));
+  return std::string(text.view());
+}
+
+VykMsg* FynIndexVerifier::current(std::string& key, std::string& value) {
+  std::string_view itsKey, itsValue;
+  VykMsg* cause = database_.index().current(itsKey, itsValue);
+  key = itsKey;
+  value = itsValue;
+  return cause;
+}
+
+VykMsg* FynIndexVerifier::findFirst(std::string_view word, std::string& key, std::string& value) {
+  FynTextBuffer text(word);
+  if (VykMsg* cause = database_.languageSystem().canonize(text)) return cause;
+  std::string wanted;
+  if (VykMsg* cause = database_.languageSystem().sortableKey(text.view(), wanted, 255)) return cause;
+  std::string_view found;
+  if (VykMsg* cause = database_.index().find(word.empty() ? std::string() : wanted, found)) return cause;
+  if (VykMsg* cause = current(key, value)) return cause;
+  if (!word.empty() && key != wanted && has(tellsProgress)) {
+    database_.handler().information(FynSystemString(otherStartLine).view(), textOf(key));
+  }
+  return nullptr;
+}
+
+VykMsg* FynIndexVerifier::verifyWords(std::string_view firstWord, std::int32_t step, std::int32_t most) {
+  std::string key, value, previous;
+  if (VykMsg* cause = findFirst(firstWord, key, value)) return cause;
+  std::uint32_t position = 0;
+  if (VykMsg* cause = key.empty() ? nullptr : database_.index().tell(position)) return cause;
+  const std::int64_t planned = (std::int64_t{database_.index().numWords()} - position + step - 1) / step;
+  if (has(tellsProgress)) database_.handler().information(FynSystemString(plannedLine).view(), planned);
+  const bool showsProgress = has(tellsProgress) && !FynSystemYes(noProgressLine);
+
+  std::minstd_rand random(static_cast<std::minstd_rand::result_type>(std::time(nullptr)));
+  std::uniform_int_distribution<std::int32_t> distance(1, step);
+  for (std::int32_t done = 0; !key.empty() && (most <= 0 || done < most) && !mustStop(); ++done) {
+    if (showsProgress && done % wordsBetweenProgress == 0) {
+      database_.handler().information(FynSystemString(progressLine).view(), done,
+                                      done * std::int64_t{100} / std::max<std::int64_t>(planned, 1));
+    }
+    const std::string word = textOf(key);
+    if (key <= previous) addError(1295, word, textOf(previous));
+    if (database_.index().count(value) != 0) {
+      if (checksPostings()) verifyPostings(word, value);
+    } else {
+      if (!has(noWarnings)) database_.handler().internal(1296);
+      ++warnings_;
+      result_ = std::max(result_, onlyWarnings);
+    }
+    previous = key;
+    VykMsg* cause = database_.index().seek(distance(random), 1);
+    if (VykResultCode(cause) == ISS_BTREENODE_EOT) return nullptr;
+    if (!cause) cause = current(key, value);
+    if (cause) return cause;
+  }
+  return nullptr;
+}
+
+// A list that is not in order, or has a posting twice, can't be read.
+void FynIndexVerifier::verifyPostings(const std::string& word, std::string_view value) {
+  std::unique_ptr<FynPostingList> list;
+  VykMsg* cause = database_.index().postings(value, nullptr, list);
+  const posting* p = nullptr;
+  if (!cause) cause = list->next(p);
+  for (std::int32_t number = 0; !cause && p && !mustStop(); ++number) {
+    verifyPosting(word, number, *p);
+    cause = list->next(p);
+  }
+  if (!cause) return;
+  VykReportWarning(cause);
+  database_.handler().warning("Error on word <%s>", word);
+  ++errors_;
+  result_ = errors;
+}
+
+void FynIndexVerifier::verifyPosting(const std::string& word, std::int32_t number, const posting& p) {
+  if (p.doc == 0 || p.doc > highestDocument_) {
+    addError(1300, number, word);
+  } else if (p.field > fields_) {
+    addError(1301, p.field, number, word);
+  } else if (has(documents)) {
+    if (p.doc != openedDocument_) {
+      openedDocument_ = p.doc;
+      document_ = database_.openDocView(p.doc, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
+    }
+    if (!document_) addError(1302, p.doc, number, word);
+  }
+}
