@@ -210,7 +210,7 @@ std::int32_t FynHeirFile::seekEntry(std::uint32_t number) {
 
 std::int32_t FynHeirFile::find(std::int32_t docid) {
   std::vector<Entry> deepest;
-  for (std::int32_t level = 1; level <= levels_ && seek(level, 0); ++level) {
+  for (std::int32_t level = 1; docid > 0 && level <= levels_ && seek(level, 0); ++level) {
     while (current(level) && !current(level)->covers(docid)) next(level);
     if (!current(level)) break;
     deepest = path_;

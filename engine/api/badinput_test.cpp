@@ -66,9 +66,32 @@ class Arguments {
   unsigned seed_;
 };
 
+// Gives back what a function has made.
+void release(sText* text) {
+  sTextDelete(text);
+}
+void release(sToken* token) {
+  sTokenDelete(token);
+}
+void release(sTokenList* list) {
+  sTokenListDelete(list);
+}
+void release(sFuzzyList* list) {
+  sCloseFuzzyListDB(list);
+}
+void release(sHighlighter* highlighter) {
+  sFreeHighlighter(highlighter);
+}
+template <typename Other>
+void release(const Other&) {}
+
 template <typename Result, typename... Types>
 void call(Result (*function)(Types...), Arguments arguments) {
-  function(arguments.next<Types>()...);
+  if constexpr (std::is_void_v<Result>) {
+    function(arguments.next<Types>()...);
+  } else {
+    release(function(arguments.next<Types>()...));
+  }
 }
 
 struct Function {

@@ -40,9 +40,9 @@ TEST_F(HierarchyTest, LeadsToTheDeepestEntryOfADocument) {
   const struct {
     int docid, level;
     std::string path;
-  } cases[] = {{1, 2, "/sea/whales"}, {3, 3, "/sea/whales/grey"}, {6, 2, "/sea/boats"},
-               {8, 1, "/sea"},        {10, 1, "/a-long"},         {12, 2, "/title/below"},
-               {21, 0, ""},           {2, 3, "/sea/whales/white"}};
+  } cases[] = {{1, 2, "/sea/whales"},      {3, 3, "/sea/whales/grey"}, {6, 2, "/sea/boats"}, {8, 1, "/sea"},
+               {10, 1, "/a-long"},         {12, 2, "/title/below"},    {21, 0, ""},          {0, 0, ""},
+               {2, 3, "/sea/whales/white"}};
   for (const auto& [docid, level, where] : cases) {
     EXPECT_EQ(sFindHeirDB(hierarchy, docid), level) << docid;
     EXPECT_EQ(path(hierarchy), where);
