@@ -232,7 +232,7 @@ VykMsg* FynMemoryIndexer::writeIndex(FynWordSource& words, std::size_t wordCount
   FynPloChomper::Limits limits;
   if (VykMsg* cause = FynPloChomper::limitsFor(index_.postingsFile(), limits)) return cause;
   FynPloChomper writer(index_.postingsFile(), index_.form(), limits);
-  const bool showsProgress = !FynSystemString(noProgressLine).view().starts_with('Y');
+  const bool showsProgress = !FynSystemYes(noProgressLine);
   std::string value;
   for (std::size_t done = 0;; ++done) {
     if (VykMsg* cause = words.nextWord()) return cause;

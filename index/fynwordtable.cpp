@@ -47,20 +47,35 @@ struct alignas(lineSize) FynWordTable::Word {
 };
 
 FynWordTable::FynWordTable(FynLanguageSystem& languageSystem, std::size_t memory)
-    : languageSystem_(languageSystem), size_(std::min<std::size_t>(memory, 0xFFFFFFFF)) {
-  constexpr std::size_t largePage = std::size_t{2} << 20;
-  while (!memory_ && size_ >= leastMemory) {
-    const std::size_t rounded = (size_ + largePage - 1) / largePage * largePage;
-    memory_.reset(static_cast<unsigned char*>(std::aligned_alloc(largePage, rounded)));
-    // Behind the first pages, which is all that a few documents touch, large ones: words lie anywhere.
-    if (memory_) {
-      ::madvise(memory_.get() + largePage, rounded - largePage, MADV_HUGEPAGE);
-    } else {
-      size_ /= 2;
-    }
+    : languageSystem_(languageSystem),
+      limit_(std::min<std::size_t>(memory, 0xFFFFFFFF)),
+      mostPostings_(static_cast<std::uint32_t>(limit_ / 8 / sizeof(posting))) {
+  if (memory >= leastMemory && growMemory()) clear();
+}
+
+// In two or three steps to the limit, so that a few documents cost little, and what must move is little too.
+bool FynWordTable::growMemory() {
+  constexpr std::size_t firstSize = 256 * 1024, factor = 16, largePage = std::size_t{2} << 20;
+  const std::size_t size = std::min(limit_, std::max(firstSize, factor * size_));
+  if (size == size_) return false;
+  // Words lie anywhere: large pages make that faster.
+  const std::size_t page = size < largePage ? lineSize : largePage;
+  const std::size_t rounded = (size + page - 1) / page * page;
+  std::unique_ptr<unsigned char[], Free> grown(
+      static_cast<unsigned char*>(std::aligned_alloc(page, rounded)));
+  if (!grown) return false;
+  if (page == largePage) ::madvise(grown.get(), rounded, MADV_HUGEPAGE);
+  std::copy_n(memory_.get(), used_, grown.get());
+  memory_ = std::move(grown);
+  size_ = size;
+  return true;
+}
+
+bool FynWordTable::hasRoom(std::size_t size) {
+  while (size_ - used_ - reserved_ < size) {
+    if (!growMemory()) return false;
   }
-  mostPostings_ = static_cast<std::uint32_t>(size_ / 8 / sizeof(posting));
-  if (memory_) clear();
+  return true;
 }
 
 void FynWordTable::clear() {
@@ -99,7 +114,7 @@ std::uint32_t FynWordTable::take(std::size_t size) {
 
 bool FynWordTable::growSlots() {
   // Old and new lie side by side for a moment.
-  if (room() < 2 * slots_.size() * sizeof(Slot)) return false;
+  if (!hasRoom(2 * slots_.size() * sizeof(Slot))) return false;
   std::vector<Slot> grown(2 * slots_.size());
   const std::size_t mask = grown.size() - 1;
   for (const Slot& slot : slots_) {
@@ -156,13 +171,13 @@ FynWordTable::Word& FynWordTable::newWord(const FynWordHead& head, std::string_v
 }
 
 bool FynWordTable::add(const FynTextBuffer& text, std::uint32_t hash, const posting& found) {
-  if (room() < static_cast<std::size_t>(text.length()) + mostOfAddition) return false;
+  if (!hasRoom(static_cast<std::size_t>(text.length()) + mostOfAddition)) return false;
   Word* word = find(text, hash);
   return word && append(*word, found);
 }
 
 bool FynWordTable::add(std::uint8_t list, const posting& found) {
-  if (room() < mostOfAddition) return false;
+  if (!hasRoom(mostOfAddition)) return false;
   if (lists_[list] == 0) lists_[list] = placeOf(newWord({}, {}));
   return append(wordAt(lists_[list]), found);
 }

@@ -2,7 +2,7 @@
 //
 // A word is found by a hash of its first 16 bytes. Behind it stand its postings in the order in which they
 // came, each as its difference from the one before: 1 to 3 bytes for most. Everything lies in one block of
-// memory, which is taken once and used again for the next run, and costs no more than was asked for.
+// memory, which grows up to what was asked for and is used again for the next run.
 //
 //   table.add(word, posting) ...    until it is full, or the text ends
 //   table.sort()                    makes each word's key
@@ -65,7 +65,9 @@ class FynWordTable final : public FynWordSource {
   std::string_view textOf(const Word& word) const;
   std::string_view keyAt(std::uint32_t place) const;
 
-  std::size_t room() const { return size_ - used_ - reserved_; }
+  bool growMemory();
+  // Whether there is, or can be made, room for so many bytes.
+  bool hasRoom(std::size_t size);
   // There must be room.
   std::uint32_t take(std::size_t size);
   // A word that is not there yet joins the table; null when there is no room.
@@ -85,9 +87,10 @@ class FynWordTable final : public FynWordSource {
     void operator()(unsigned char* memory) const { std::free(memory); }
   };
   std::unique_ptr<unsigned char[], Free> memory_;
-  std::size_t size_, used_ = 0;
-  std::size_t reserved_ = 0;        // for the slots, and for what `sort` will need
-  std::uint32_t mostPostings_ = 0;  // of a word: they must find room when they are handed on
+  const std::size_t limit_;
+  std::size_t size_ = 0, used_ = 0;
+  std::size_t reserved_ = 0;          // for the slots, and for what `sort` will need
+  const std::uint32_t mostPostings_;  // of a word: they must find room when they are handed on
   std::size_t wordCount_ = 0;
   std::vector<Slot> slots_;                 // at most half of them taken; their number is a power of two
   std::array<std::uint32_t, 256> lists_{};  // those of no word; 0 where there is none
