@@ -21,50 +21,57 @@ VykMsg* FynHighlighter::create(FynClientDatabase& database, std::string_view que
 const FynHighlighter::Highlights* FynHighlighter::inDocument(std::int32_t docid,
                                                              FynDocumentWords::Fields fields,
                                                              bool displaysAll) {
-  const std::string text = std::to_string(docid) + (displaysAll ? "+" : "-") + std::to_string(fields);
+  const std::shared_ptr<FynClientDatabase> database = openDatabase();
+  if (!database) return nullptr;
+  const FynReading reading(*database);
+  if (!reading) return nullptr;
+  const std::string text = std::to_string(docid) + (displaysAll ? "+" : "-") + std::to_string(fields) + "/" +
+                           std::to_string(database->indexState());
   if (text == text_) return &highlights_;
-  text_.clear();
-  const std::shared_ptr<FynClientDatabase> database = database_.lock();
-  VykMsg* cause = database ? nullptr : VykError(FYN_NOT_OPEN, "");
-  if (!cause) {
-    const FynReading reading(*database);
-    const FynView view =
-        reading ? database->openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL") : FynView();
-    if (!view) return nullptr;
-    cause = read(*database, view, fields, displaysAll);
-  }
-  if (!cause) text_ = text;
-  VykReportTrouble(cause);
-  return cause ? nullptr : &highlights_;
+  return read(*database, database->openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL"), fields,
+              displaysAll, text);
 }
 
 const FynHighlighter::Highlights* FynHighlighter::inFile(std::string_view name,
-                                                         FynDocumentWords::Fields fields) {
-  const std::string text = std::string(name) + '/' + std::to_string(fields);
-  if (text == text_) return &highlights_;
-  text_.clear();
-  const std::shared_ptr<FynClientDatabase> database = database_.lock();
+                                                         FynDocumentWords::Fields fields, bool readsAnew) {
+  const std::shared_ptr<FynClientDatabase> database = openDatabase();
   if (!database) return nullptr;
+  const std::string text = std::string(name) + '/' + std::to_string(fields);
+  if (text == text_ && !readsAnew) return &highlights_;
   FynRecordKeys keys(&database->handler());
-  if (!keys.setCntnr(std::string(name) + '\0') || !FynRecordClass::FindRecordClass(database.get(), keys))
+  if (!keys.setCntnr(std::string(name) + '\0') || !FynRecordClass::FindRecordClass(database.get(), keys)) {
     return nullptr;
-  const FynView view = database->openRecordView(keys, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL", 0);
-  if (!view || read(*database, view, fields, true)) return nullptr;
-  text_ = text;
-  return &highlights_;
+  }
+  return read(*database, database->openRecordView(keys, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL", 0),
+              fields, true, text);
 }
 
-// An interrupted reading has the words up to there, and is not kept.
-VykMsg* FynHighlighter::read(FynClientDatabase& database, const FynView& view,
-                             FynDocumentWords::Fields fields, bool displaysAll) {
+std::shared_ptr<FynClientDatabase> FynHighlighter::openDatabase() const {
+  std::shared_ptr<FynClientDatabase> database = database_.lock();
+  if (!database) VykReportWarning(VykError(FYN_NOT_OPEN, ""));
+  return database;
+}
+
+// After a failure there is nothing, and the next call tries again.
+const FynHighlighter::Highlights* FynHighlighter::read(FynClientDatabase& database, const FynView& view,
+                                                       FynDocumentWords::Fields fields, bool displaysAll,
+                                                       const std::string& text) {
   highlights_.clear();
+  text_.clear();
+  if (!view) return nullptr;
   FynDocumentWords words;
   FynInterrupt interrupt = database.client().interrupt();
   const FynDocumentWords::Options options = {fields, keepStopWords_, displaysAll};
-  if (VykMsg* cause = words.read(*view.as<FynTextLinesMixin>(), database, options, &interrupt)) return cause;
   std::vector<const FynDocumentWords::Word*> found;
-  if (VykMsg* cause = FynFindPlaces(query_, FynSearchedFields(database.settings()), words, found))
-    return cause;
+  VykMsg* cause = words.read(*view.as<FynTextLinesMixin>(), database, options, &interrupt);
+  // Who is interrupted gets what was found until then.
+  const bool isInterrupted = VykResultCode(cause) == VYK_INTERRUPT;
+  if (!cause || isInterrupted) cause = FynFindPlaces(query_, FynSearchedFields(database.settings()), words, found);
+  if (cause) {
+    VykReportTrouble(cause);
+    return nullptr;
+  }
   for (const FynDocumentWords::Word* word : found) highlights_.push_back({word->place, word->textPlace});
-  return nullptr;
+  if (!isInterrupted) text_ = text;
+  return &highlights_;
 }

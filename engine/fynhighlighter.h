@@ -25,12 +25,13 @@ class FynHighlighter {
   // In the order of the text. They stand until the next call, which may ask for the same ones again at no
   // cost. Null, and a message, when the text can't be read, or when the database was closed.
   const Highlights* inDocument(std::int32_t docid, FynDocumentWords::Fields fields, bool displaysAll);
-  const Highlights* inFile(std::string_view name, FynDocumentWords::Fields fields);
+  const Highlights* inFile(std::string_view name, FynDocumentWords::Fields fields, bool readsAnew);
 
  private:
   FynHighlighter() = default;
-  VykMsg* read(FynClientDatabase& database, const FynView& view, FynDocumentWords::Fields fields,
-               bool displaysAll);
+  std::shared_ptr<FynClientDatabase> openDatabase() const;
+  const Highlights* read(FynClientDatabase& database, const FynView& view, FynDocumentWords::Fields fields,
+                         bool displaysAll, const std::string& text);
 
   std::weak_ptr<FynClientDatabase> database_;
   FynQueryExpression query_;

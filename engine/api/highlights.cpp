@@ -126,7 +126,7 @@ int sGetFileHighlights(sHighlighter* handle, const char* file, int flags, sHIGHL
   return FynCall(-1, [&] {
     if (!handle || !file) return -1;
     const auto fields = static_cast<FynDocumentWords::Fields>(flags & fieldsMask);
-    return copyPart(handle->highlighter->inFile(file, fields), target, first, most, highlightOf);
+    return copyPart(handle->highlighter->inFile(file, fields, first == 0), target, first, most, highlightOf);
   });
 }
 
