@@ -46,12 +46,6 @@ void FynIndexVerifier::addError(std::int32_t number, const Arguments&... argumen
   result_ = errors;
 }
 
-std::string FynIndexVerifier::textOf(std::string_view key) const {
-  FynTextBuffer text;
-  VykReportWarning(database_.languageSystem().textFromKey(key, text));
-  return std::string(text.view());
-}
-
 VykMsg* FynIndexVerifier::current(std::string& key, std::string& value) {
   std::string_view itsKey, itsValue;
   VykMsg* cause = database_.index().current(itsKey, itsValue);
@@ -69,7 +63,7 @@ VykMsg* FynIndexVerifier::findFirst(std::string_view word, std::string& key, std
   if (VykMsg* cause = database_.index().find(word.empty() ? std::string() : wanted, found)) return cause;
   if (VykMsg* cause = current(key, value)) return cause;
   if (!word.empty() && key != wanted && has(tellsProgress)) {
-    database_.handler().information(FynSystemString(otherStartLine).view(), textOf(key));
+    database_.handler().information(FynSystemString(otherStartLine).view(), database_.wordOf(key));
   }
   return nullptr;
 }
@@ -90,8 +84,8 @@ VykMsg* FynIndexVerifier::verifyWords(std::string_view firstWord, std::int32_t s
       database_.handler().information(FynSystemString(progressLine).view(), done,
                                       done * std::int64_t{100} / std::max<std::int64_t>(planned, 1));
     }
-    const std::string word = textOf(key);
-    if (key <= previous) addError(1295, word, textOf(previous));
+    const std::string word = database_.wordOf(key);
+    if (key <= previous) addError(1295, word, database_.wordOf(previous));
     if (database_.index().count(value) != 0) {
       if (checksPostings()) verifyPostings(word, value);
     } else {

@@ -37,7 +37,6 @@ class FynIndexVerifier {
   bool mustStop();
   template <typename... Arguments>
   void addError(std::int32_t number, const Arguments&... arguments);
-  std::string textOf(std::string_view key) const;
 
   VykMsg* findFirst(std::string_view word, std::string& key, std::string& value);
   VykMsg* current(std::string& key, std::string& value);

@@ -72,6 +72,12 @@ class FynLocations {
   bool isTouched(std::int32_t docid) const { return locations_->isDeleted(numberOf(docid)); }
 
   FynContnrListFile& containers() { return *containers_; }
+  // Adds to the figures of the four files.
+  bool spaceStats(FynBTreeFile::Space& classes, FynBTreeFile::Space& apps, FynBTreeFile::Space& containers,
+                  FynBTreeFile::Space& locations) {
+    return classes_->spaceStats(classes) && apps_->spaceStats(apps) && containers_->spaceStats(containers) &&
+           locations_->spaceStats(locations);
+  }
 
  private:
   struct Record {

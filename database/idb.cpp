@@ -380,6 +380,12 @@ bool iDB::deleteFiles() {
   return true;
 }
 
+std::string iDB::wordOf(std::string_view key) {
+  FynTextBuffer text;
+  VykReportWarning(languageSystem().textFromKey(key, text));
+  return std::string(text.view());
+}
+
 std::span<const FynField> iDB::fields() {
   const FynSchema_Db& settings = *open_->schema;
   if (open_->fieldsMadeAt == settings.fieldChanges()) return open_->fields;

@@ -17,10 +17,13 @@
 // Whoever reads does it in a transaction too: see `FynReading`. What fails is reported to the client.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "database/fynlocations.h"
@@ -97,10 +100,16 @@ class iDB : public FynDatabaseInfo {
   // none.
   VykString findFile(const VykString& name) const { return searchPath_.resolve(name); }
   FynInvFile& index() const { return *open_->index; }
+  // The word behind a key of the index, as a text.
+  std::string wordOf(std::string_view key);
   FynLocations& locations() const { return open_->locations; }
   // Grows whenever the index may have changed: what was made from it before must be made anew.
   std::uint32_t indexState() const { return indexState_; }
   const FynStorageFiles& files() const { return open_->files; }
+  // Those of the postings, of the dictionary and of the locations, which may be one.
+  std::array<FynPageManager*, 3> storageFiles() const {
+    return {open_->main, open_->dictionary, open_->storageKeys};
+  }
   // Of words in texts and queries.
   bool decompounds() const { return open_->languageSystem->hasDecompounder(); }
 

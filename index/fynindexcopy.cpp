@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "index/fynindexwords.h"
 #include "platform/fynerrorhandler.h"
 #include "platform/fynhost.h"
 #include "resources/qe2.h"
@@ -39,7 +40,7 @@ VykMsg* FynIndexCopy::copy(const FynVirtualBitStrings* documents, FynInterrupt& 
   FynPloChomper writer(target_.postingsFile(), target_.form(), limits);
   if (VykMsg* cause = copyWords(writer, interrupt)) return cause;
   for (int list = 0; list < (target_.hasNumbers() ? 256 : 1); ++list) {
-    const std::string key = FynInvFile::listKey(static_cast<std::uint8_t>(list));
+    const std::string key = FynInvFile::listKey(list);
     std::string_view value;
     if (VykMsg* cause = source_.find(key, value)) return cause;
     if (value.empty()) continue;
@@ -52,17 +53,16 @@ VykMsg* FynIndexCopy::copyWords(FynPloChomper& writer, FynInterrupt& interrupt) 
   const bool showsProgress = !FynSystemYes(noProgressLine),
              makesNumbers = target_.hasNumbers() && !source_.hasNumbers();
   const std::uint64_t count = std::max(source_.numWords(), 1U);
-  std::string_view key, value;
-  if (VykMsg* cause = source_.find({}, value)) return VykError(cause, QE2_INVFILE_1386);
-  if (VykMsg* cause = source_.current(key, value)) return VykError(cause, QE2_INVFILE_1386);
-  for (std::uint64_t done = 1; !key.empty(); ++done) {
-    if (VykMsg* cause = copyList(key, value, writer)) return cause;
-    if (VykMsg* cause = makesNumbers ? addNumbers(key, value) : nullptr) return cause;
+  FynIndexWords words(source_);
+  if (VykMsg* cause = words.next()) return VykError(cause, QE2_INVFILE_1386);
+  for (std::uint64_t done = 1; !words.key().empty(); ++done) {
+    if (VykMsg* cause = copyList(words.key(), words.value(), writer)) return cause;
+    if (VykMsg* cause = makesNumbers ? addNumbers(words.key(), words.value()) : nullptr) return cause;
     if (interrupt.isAsked()) return VykError(QE2_INVFILE_USER_ABORTED);
     if (showsProgress && (done % 1024 == 0 || done == count)) {
       sMessage(fynInformation, FynSystemString(progressLine).view(), done * 100 / count);
     }
-    if (VykMsg* cause = source_.next(key, value)) return cause;
+    if (VykMsg* cause = words.next()) return cause;
   }
   return nullptr;
 }

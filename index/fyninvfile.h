@@ -36,7 +36,7 @@ class FynInvFile : public FynRoot {
              std::int32_t memory);
 
   // The key of a list that belongs to no word.
-  static std::string listKey(std::uint8_t list) { return std::string(4, '\0') + static_cast<char>(list); }
+  static std::string listKey(int list) { return std::string(4, '\0') + static_cast<char>(list); }
   bool hasLengths() const { return (lists_ & 1) != 0; }
   bool hasNumbers() const { return (lists_ & 2) != 0; }
 

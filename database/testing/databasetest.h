@@ -71,7 +71,7 @@ inline std::map<std::string, std::vector<posting>> indexOf(iDB& database) {
     while (!list->next(found) && found) words[key].push_back(*found);
   };
   for (int list = 0; list < 256; ++list) {
-    const std::string key = FynInvFile::listKey(static_cast<std::uint8_t>(list));
+    const std::string key = FynInvFile::listKey(list);
     std::string_view value;
     EXPECT_EQ(database.index().find(key, value), nullptr);
     if (!value.empty()) add(key, value);

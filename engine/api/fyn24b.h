@@ -194,6 +194,19 @@ enum {
 };
 int sVerifyDB(sDatabase* database, unsigned options, const char* word, int most, int step);
 
+/* These tell the information callback about an index. How its lists, names and free pages fill the files: */
+int sStuffDB(sDatabase* database);
+/*
+ * What it holds, list by list: the number of places, for level 1 also the documents, for 2 their fields, for
+ * 3 all places; for 4 how large lists fill their pages instead.
+ */
+int sDumpDB(sDatabase* database, int level);
+/*
+ * What only one of two has, "<" the first and ">" the second: 0, or 1 when a list can't be read. The options
+ * are 0, or 2 to list all words of both in place of comparing them.
+ */
+int sCompareDB(sDatabase* first, sDatabase* second, int options);
+
 /*
  * Transactions. All changes of one come together, or not at all. One writer at a time, in any process,
  * changes a database; readers don't wait for him. Whatever reads begins a transaction of its own where none

@@ -1,4 +1,7 @@
 // What an index holds, whether it is sound, and how it fills its files.
+#include "database/fynindexcomparison.h"
+#include "database/fynindexdump.h"
+#include "database/fynindexstatistics.h"
 #include "database/fynindexverifier.h"
 #include "engine/api/boundary.h"
 
@@ -7,5 +10,37 @@ int sVerifyDB(sDatabase* handle, unsigned options, const char* firstWord, int mo
     const FynReading reading(database);
     if (!reading) return int{FynIndexVerifier::errors};
     return int{FynIndexVerifier(database, options).verify(firstWord ? firstWord : "", step, most)};
+  });
+}
+
+int sStuffDB(sDatabase* handle) {
+  return FynWithDatabase(handle, 0, [](FynClientDatabase& database) {
+    const FynReading reading(database);
+    FynIndexStatistics statistics(database);
+    VykMsg* cause = reading ? statistics.measure() : nullptr;
+    if (reading && !cause) statistics.tell();
+    VykReportTrouble(cause);
+    return 1;
+  });
+}
+
+int sCompareDB(sDatabase* firstHandle, sDatabase* secondHandle, int options) {
+  constexpr int listsWords = 2;
+  return FynWithDatabase(firstHandle, 1, [&](FynClientDatabase& first) {
+    return FynWithDatabase(secondHandle, 1, [&](FynClientDatabase& second) {
+      const FynReading firstReading(first), secondReading(second);
+      if (!firstReading || !secondReading) return 1;
+      VykMsg* cause = FynIndexComparison(first, second).compare((options & listsWords) != 0);
+      VykReportTrouble(cause);
+      return int{cause != nullptr};
+    });
+  });
+}
+
+int sDumpDB(sDatabase* handle, int level) {
+  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
+    const FynReading reading(database);
+    if (reading) VykReportTrouble(FynDumpIndex(database, level));
+    return 1;
   });
 }

@@ -1,6 +1,8 @@
 // What the library tells of an index, through the public header alone.
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <string>
+#include <vector>
 
 #include "engine/api/fyn24b.h"
 #include "engine/api/testing/apitest.h"
@@ -34,6 +36,91 @@ TEST_F(Reports, SayWhetherAnIndexIsSound) {
       told(),
       "Start word not found; going on at WHALE2 words to verify0 words verified (0%)0 errors, 0 warnings");
   EXPECT_EQ(messages(), "");
+}
+
+TEST_F(Reports, CompareIndexes) {
+  EXPECT_EQ(sCompareDB(sea_, sea_, 0), 0) << messages();
+  EXPECT_EQ(told(), "No differences found.");
+  sDatabase* other = make("other");
+  add(other, {"whale.txt"});
+  told();
+  EXPECT_EQ(sCompareDB(sea_, other, 0), 0) << messages();
+  EXPECT_EQ(told(),
+            "< BREAD"
+            "< WHITE (2, 1, 1, 0)"
+            "< _UPL_ (2, 1, 1, 2)"
+            "3 differences found.");
+  EXPECT_EQ(sCompareDB(other, sea_, 2), 0) << messages();
+  EXPECT_EQ(told(),
+            "< 0000000012< WHALE< WHITE> 0000000012> BREAD> WHALE> WHITE"
+            "> _UPL_ (2, 1, 1, 2)"
+            "8 differences found.");
+}
+
+TEST_F(Reports, DumpAnIndex) {
+  const struct {
+    int level;
+    std::string told;
+  } cases[] = {
+      {0, "0000000012\t(1)\nBREAD\t(1)\nWHALE\t(2)\nWHITE\t(2)\nUniversal List\t(2)\nField 1\t(1)\n"},
+      {7, "0000000012\t(1)\nBREAD\t(1)\nWHALE\t(2)\nWHITE\t(2)\nUniversal List\t(2)\nField 1\t(1)\n"},
+      {1,
+       "0000000012\t(1)\n\t1\nBREAD\t(1)\n\t2\nWHALE\t(2)\n\t1\nWHITE\t(2)\n\t2\n\t1\n"
+       "Universal List\t(2)\n\t2\n\t1\nField 1\t(1)\n\t1\n"},
+      {2,
+       "0000000012\t(1)\n\t1\t1\nBREAD\t(1)\n\t2\t1\nWHALE\t(2)\n\t1\t1\nWHITE\t(2)\n\t2\t1\n\t1\t1\n"
+       "Universal List\t(2)\n\t2\t1\n\t1\t1\nField 1\t(1)\n\t1\t1\n"},
+      {3,
+       "0000000012\t(1)\n\t1\t1\t2\t3\nBREAD\t(1)\n\t2\t1\t1\t1\nWHALE\t(2)\n\t1\t1\t1\t1\n\t1\t1\t2\t2\n"
+       "WHITE\t(2)\n\t2\t1\t1\t0\n\t1\t1\t1\t0\n"
+       "Universal List\t(2)\n\t2\t1\t1\t2\n\t1\t1\t1\t4\nField 1\t(1)\n\t1\t1\t1\t12\n"},
+      {4, ""},
+  };
+  for (const auto& [level, expected] : cases) {
+    EXPECT_EQ(sDumpDB(sea_, level), 1) << messages();
+    EXPECT_EQ(told(), expected);
+  }
+}
+
+// A word whose list takes several pages.
+TEST_F(Reports, MeasureAnIndex) {
+  std::string text;
+  for (int i = 0; i < 100000; ++i) text += i % 300 == 0 ? "whale\n\n" : "whale ";
+  write("large.txt", text);
+  add(sea_, {"large.txt"});
+  told();
+  EXPECT_EQ(sDumpDB(sea_, 4), 1);
+  const std::string pages = told();
+  EXPECT_EQ(pages.find("WHALE (100002)\t"), 0U) << pages;
+
+  EXPECT_EQ(sStuffDB(sea_), 1) << messages();
+  const std::string measured = told();
+  const auto kids = std::to_string(std::count(pages.begin(), pages.end(), '\n') - 1);
+  for (const std::string& line : std::vector<std::string>{
+           "\n               4 keys\n         100,006 postings\n",
+           "               1 larges\n",
+           "               1 larges have " + kids + " kids\n",
+           "         100,001 -         200,000 :                1 = 100% 100%\n",
+           "               2 -               2 :                1 =   0%  75%\n",
+           "\nU reports 3 records and 100006 words\nField 1 has 1 numbers\n",
+           "\nDefault file free space\n",
+       }) {
+    EXPECT_NE(measured.find(line), measured.npos) << line << measured;
+  }
+  EXPECT_EQ(measured.find("Dict file free space"), measured.npos);
+  const std::string last = measured.substr(measured.find("Bytes un accounted for"));
+  std::string unknown = last.substr(last.find_first_of("-0123456789"));
+  std::erase(unknown, ',');
+  EXPECT_GE(std::stoi(unknown), 0) << measured;
+  EXPECT_LT(std::stoi(unknown), 64 << 10) << "headers, settings and the language take no more";
+
+  sDatabase* parted = make("parted", "partition = parted.dic DIC\npartition = parted.loc STORAGE_KEYS\n");
+  told();
+  EXPECT_EQ(sStuffDB(parted), 1) << messages();
+  const std::string empty = told();
+  for (const char* line : {"\n               0 keys\n", "\nDict file free", "\nLoc file free"}) {
+    EXPECT_NE(empty.find(line), empty.npos) << empty;
+  }
 }
 
 }  // namespace

@@ -40,6 +40,18 @@ VykMsg* FynPostingList::start() {
   return nullptr;
 }
 
+VykMsg* FynPostingList::pieces(std::vector<FynPostingsValue>& pieces, std::uint32_t& used) {
+  if (value_.kind != FynPostingsValue::large) return nullptr;
+  if (VykMsg* message = isStarted_ ? nullptr : start()) return message;
+  used = static_cast<std::uint32_t>(piecesEnd_);
+  for (std::size_t at = piecesBegin_; at < piecesEnd_; at += pieces.back().size) {
+    if (VykMsg* message = pieces.emplace_back().parse(pieces_.view().substr(at, piecesEnd_ - at), form_)) {
+      return message;
+    }
+  }
+  return nullptr;
+}
+
 VykMsg* FynPostingList::takePiece(std::size_t begin) {
   if (begin == pieceAt_ && piece_.size > 0) return nullptr;
   isLoaded_ = false;

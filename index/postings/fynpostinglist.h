@@ -46,6 +46,9 @@ class FynPostingList : public FynOccurrences, public FynPostingSource {
   VykMsg* places(const FynFieldSet& fields, FynPlaces& places) override;
 
   const FynPostingsValue& value() const { return value_; }
+  // The pieces of a large list, which live as long as it does, and how much of the directory's page is used;
+  // none for any other list.
+  VykMsg* pieces(std::vector<FynPostingsValue>& pieces, std::uint32_t& used);
 
  private:
   // A posting and what follows it.

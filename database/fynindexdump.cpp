@@ -1,0 +1,68 @@
+#include "database/fynindexdump.h"
+
+#include "index/fynindexwords.h"
+#include "platform/fynerrorhandler.h"
+
+namespace {
+
+VykMsg* dumpPagesOf(FynPostingList& list, std::string_view label) {
+  std::vector<FynPostingsValue> pieces;
+  std::uint32_t used = 0;
+  if (VykMsg* cause = list.pieces(pieces, used)) return cause;
+  if (pieces.empty()) return nullptr;
+  sMessage(fynInformation, "%s (%d)\t%ld\t%ld\t%ld\n", label, list.total(), list.value().page.size, used,
+           pieces.size());
+  for (const FynPostingsValue& piece : pieces) {
+    const posting &a = piece.first, &b = piece.last;
+    sMessage(fynInformation, "\t%6ld%6ld%6ld\t(%ld,%ld,%ld)\t(%ld,%ld,%ld)\n", piece.count, piece.page.size,
+             piece.slack, a.doc, a.field, a.position, b.doc, b.field, b.position);
+  }
+  return nullptr;
+}
+
+VykMsg* dumpPostingsOf(FynPostingList& list, std::int32_t level) {
+  posting before;
+  const posting* p = nullptr;
+  VykMsg* cause = list.next(p);
+  for (; !cause && p; cause = list.next(p)) {
+    const bool isOther = p->doc != before.doc || (level == dumpFields && p->field != before.field);
+    if (level == dumpPostings) {
+      sMessage(fynInformation, "\t%d\t%d\t%d\t%d\n", p->doc, p->field, p->segment, p->position);
+    } else if (isOther && level == dumpFields) {
+      sMessage(fynInformation, "\t%d\t%d\n", p->doc, p->field);
+    } else if (isOther) {
+      sMessage(fynInformation, "\t%d\n", p->doc);
+    }
+    before = *p;
+  }
+  return cause;
+}
+
+// What can't be read ends with the message that says why.
+void dumpList(FynInvFile& index, std::string_view label, std::string_view value, std::int32_t level) {
+  std::unique_ptr<FynPostingList> list;
+  if (level != dumpPages) sMessage(fynInformation, "%s\t(%ld)\n", label, index.count(value));
+  VykMsg* cause = level == dumpCounts ? nullptr : index.postings(value, nullptr, list);
+  if (!cause && list) cause = level == dumpPages ? dumpPagesOf(*list, label) : dumpPostingsOf(*list, level);
+  VykReportWarning(cause);
+}
+
+}  // namespace
+
+VykMsg* FynDumpIndex(iDB& database, std::int32_t level) {
+  if (level < dumpCounts || level > dumpPages) level = dumpCounts;
+  FynInvFile& index = database.index();
+  FynIndexWords words(index);
+  VykMsg* cause = words.next();
+  for (; !cause && !words.key().empty(); cause = words.next()) {
+    dumpList(index, database.wordOf(words.key()), words.value(), level);
+  }
+  for (int list = 0; !cause && list < 256; ++list) {
+    std::string_view value;
+    cause = index.find(FynInvFile::listKey(list), value);
+    if (cause || value.empty()) continue;
+    const std::string label = list == 0 ? "Universal List" : "Field " + std::to_string(list);
+    dumpList(index, label, std::string(value), level);
+  }
+  return cause;
+}
