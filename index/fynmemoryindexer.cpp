@@ -29,6 +29,39 @@ std::size_t arityOf(int line) {
   return static_cast<std::size_t>(std::clamp(FynSystemNumber(line, 16), 2, 64));
 }
 
+// Counts the paragraphs that end between the words of a text.
+class ParagraphEnds {
+ public:
+  ParagraphEnds(const FynParagraphScanner& scanner, const FynTextBuffer& text, bool areWanted)
+      : scanner_(scanner),
+        text_(text),
+        shortest_(scanner.paragraphMarker().size()),
+        at_(static_cast<std::size_t>(text.position())),
+        unbroken_(areWanted ? at_ : std::string_view::npos) {}
+
+  // Behind the last word that was taken.
+  std::size_t position() const { return at_; }
+  void passWord(const FynToken& word) {
+    at_ = std::max<std::size_t>(at_, word.sourcePosition() + word.sourceLength());
+  }
+  std::int32_t before(std::size_t position) const {
+    return position <= unbroken_ || position < at_ + shortest_ ? 0 : count(position);
+  }
+  // Where none ends before that position, the words up to there cost no look at the text.
+  void lookAhead(std::size_t position) {
+    if (position > unbroken_ && position > at_ && count(position) == 0) unbroken_ = position;
+  }
+
+ private:
+  std::int32_t count(std::size_t to) const {
+    return static_cast<std::int32_t>(scanner_.scanParagraphs(text_.view(), at_, to).count);
+  }
+
+  const FynParagraphScanner& scanner_;
+  const FynTextBuffer& text_;
+  std::size_t shortest_, at_, unbroken_;
+};
+
 }  // namespace
 
 FynMemoryIndexer::FynMemoryIndexer(FynInvFile& index, FynLanguageSystem& languageSystem,
@@ -60,22 +93,12 @@ std::int32_t FynMemoryIndexer::indexText(std::int32_t docid, int field, int mode
 // What stands behind the last word stays in the text, so that a paragraph that ends there is seen as a whole.
 VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffer& text,
                                    std::int32_t& added) {
-  const FynParagraphScanner& paragraphs = languageSystem_.paragraphScanner();
-  const std::size_t shortestBreak = paragraphs.paragraphMarker().size();
   // To have stop words marked costs less than to have them taken out, but their parts must not come.
   const unsigned flags =
       (options_.decompound ? FynLanguageSystem::decompoundWords : FynLanguageSystem::keepStopWords) |
       (options_.stem ? FynLanguageSystem::stemWords : 0U);
-  auto taken = static_cast<std::size_t>(text.position());
-  std::size_t unbroken = taken;  // no paragraph ends before
-  const auto breaksTo = [&](std::size_t position) {
-    return paragraphs.scanParagraphs(text.view(), taken, position).count;
-  };
-  const auto passTo = [&](std::size_t position) {
-    if (options_.indexSize != full || position <= unbroken || position < taken + shortestBreak) return;
-    segments_[static_cast<std::size_t>(field)] += static_cast<std::int32_t>(breaksTo(position));
-  };
-
+  ParagraphEnds ends(languageSystem_.paragraphScanner(), text, options_.indexSize == full);
+  std::int32_t& segment = segments_[static_cast<std::size_t>(field)];
   bool isCut = false;
   while (!isCut && text.position() < text.length()) {
     std::int32_t firstCut = -1;
@@ -84,24 +107,20 @@ VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffe
     const std::size_t count = isCut ? static_cast<std::size_t>(firstCut) : tokens_.count();
     chooseTerms(count);
     table_.expect(hashes_);
-    constexpr std::size_t stretch = 16;
     for (std::size_t i = 0; i < terms_.size(); ++i) {
-      if (options_.indexSize == full && i % stretch == 0) {
-        const std::size_t end = tokens_[terms_[std::min(i + stretch, terms_.size()) - 1]].sourcePosition();
-        if (end > taken && breaksTo(end) == 0) unbroken = end;
+      constexpr std::size_t stretch = 16;
+      if (i % stretch == 0) {
+        ends.lookAhead(tokens_[terms_[std::min(i + stretch, terms_.size()) - 1]].sourcePosition());
       }
       FynToken& token = tokens_[terms_[i]];
-      passTo(token.sourcePosition());
-      taken = std::max<std::size_t>(taken, token.sourcePosition() + token.sourceLength());
+      segment += ends.before(token.sourcePosition());
+      ends.passWord(token);
       if (VykMsg* cause = addWord(token, hashes_[i], field, mode)) return cause;
       ++added;
     }
   }
-  if (whole) {
-    passTo(static_cast<std::size_t>(text.length()));
-    taken = static_cast<std::size_t>(text.length());
-  }
-  text.position(static_cast<std::int32_t>(taken));
+  if (whole) segment += ends.before(static_cast<std::size_t>(text.length()));
+  text.position(whole ? text.length() : static_cast<std::int32_t>(ends.position()));
   return nullptr;
 }
 

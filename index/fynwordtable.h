@@ -4,9 +4,9 @@
 // came, each as its difference from the one before: 1 to 3 bytes for most. Everything lies in one block of
 // memory, which grows up to what was asked for and is used again for the next run.
 //
-//   table.add(word, posting) ...    until it is full, or the text ends
-//   table.sort()                    makes each word's key
-//   table.nextWord() ...            hands the words on, and empties the table
+//   table.add(word, hash, posting) ...    until it is full, or the text ends
+//   table.sort()                          makes each word's key
+//   table.nextWord() ...                  hands the words on, and empties the table
 #pragma once
 
 #include <array>
@@ -40,7 +40,6 @@ class FynWordTable final : public FynWordSource {
   bool add(const FynTextBuffer& word, std::uint32_t hash, const posting& found);
   // The same for a list that belongs to no word.
   bool add(std::uint8_t list, const posting& found);
-  bool isEmpty() const { return wordCount_ == 0; }
   std::size_t wordCount() const { return wordCount_; }
 
   // Ends the adding. Where a posting is both added and removed, the addition counts: nobody can be sure that

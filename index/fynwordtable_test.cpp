@@ -76,7 +76,7 @@ TEST_F(WordTable, GivesBackWhatCame) {
     }
     EXPECT_GT(count, 10000);
     EXPECT_EQ(contents(table), expected);
-    EXPECT_TRUE(table.isEmpty());
+    EXPECT_EQ(table.wordCount(), 0U);
   }
 }
 
