@@ -24,12 +24,14 @@ class HistoryTest : public DatabaseTest {
 
   // Any text, but with another number of words than all before: an edit that keeps it can't be seen.
   std::string makeText(RandomData& random) {
-    std::string text;
+    std::string text = "-TEXT-";
     for (int n = ++wordCount_; n > 0; --n) {
       text += (random.below(5) == 0 ? std::to_string(random.below(30))
                                     : "word" + std::to_string(random.below(80)));
-      text += random.below(8) == 0 ? "\n\n" : " ";
+      const std::uint32_t next = random.below(16);
+      text += next < 2 ? "\n\n" : next == 2 ? "\n-TITLE-" : next == 3 ? "\n-TEXT-" : " ";
     }
+    text += "\n-ENDDOC-\n";
     return text;
   }
   Document write(RandomData& random) {
@@ -84,7 +86,8 @@ TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
   for (std::uint32_t seed = 0; seed < 16; ++seed) {
     SCOPED_TRACE(seed);
     RandomData random(seed);
-    const std::string name = std::to_string(seed), settings = std::string("Index_Size = ") + sizes[seed % 4];
+    const std::string name = std::to_string(seed),
+                      settings = std::string("text (DS)\ntitle (DS)\nIndex_Size = ") + sizes[seed % 4];
     const bool hasPartitions = seed / 4 % 2 != 0;
     client_.systemLines = {{291, seed / 8 % 2 ? "0" : "1"}, {295, seed % 3 == 0 ? "50000" : "10000000"}};
     auto database = make("history" + name, settings + (hasPartitions ? "\npartition = " + name +

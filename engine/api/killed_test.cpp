@@ -113,6 +113,7 @@ TEST_F(KilledProcesses, LoseNothingAndShowNoHalf) {
     }
   }
   EXPECT_GT(last, kept);
+  EXPECT_EQ(sVerifyDB(database, sVerifyDocuments, nullptr, 0, 1), 0) << messages();
   write("last", "end\n");
   add(database, {"last"});
   EXPECT_TRUE(succeeded(reader));
