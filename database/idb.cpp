@@ -128,15 +128,7 @@ VykMsg* iDB::openSettings() {
   }
   if (VykMsg* cause = open_->schema->checkDbFields(*open_->languageSystem)) return cause;
 
-  // Files can't join a transaction that has begun.
-  if (VykMsg* cause = open_->files.commit()) return cause;
-  if (VykMsg* cause = addPartitions(
-          [&](const Partition& partition, FynPageManager*& pages) {
-            return open_->files.open(partition.file, open_->mode, pages);
-          },
-          false)) {
-    return cause;
-  }
+  if (VykMsg* cause = openPartitions()) return cause;
   return open_->files.start(fynRead) == qoTransSuccess ? nullptr : VykError(VYK_FAILED_FILE_OPEN, mainFile());
 }
 
@@ -218,6 +210,16 @@ VykMsg* iDB::addPartitions(Add add, bool isNew) {
     if (partition.hasStorageKeys) open_->storageKeys = pages;
   }
   return nullptr;
+}
+
+// Ends the transaction, as files can't join one that has begun.
+VykMsg* iDB::openPartitions() {
+  if (VykMsg* cause = open_->files.commit()) return cause;
+  return addPartitions(
+      [&](const Partition& partition, FynPageManager*& pages) {
+        return open_->files.open(partition.file, open_->mode, pages);
+      },
+      false);
 }
 
 bool iDB::mayOpen(const char* password) {
@@ -358,24 +360,17 @@ bool iDB::close() {
   return true;
 }
 
-// Only files of ours go, the main one last: while it is there, the others can be found.
+// Only files of ours go, and none when one of them can't be had.
 bool iDB::deleteFiles() {
   if (inTransaction() || !iDB::close()) return false;
   open_ = std::make_unique<Open>(*this, fynWrite);
   VykMsg* cause = open_->files.open(mainFile(), fynWrite, open_->main);
   if (cause) return fail(VykError(cause, VYK_FAILED_FILE_OPEN, mainFile()), 0);
-  // Nobody else is at work.
-  if (open_->files.start(fynWrite) != qoTransSuccess) return fail(nullptr, 1905);
+  if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 1905);
   cause = loadSchema({}, FynSchema_Db::openReadOnly);
-  std::vector<Partition> all;
-  if (!cause) cause = partitions(false, all);
-  for (const Partition& partition : all) {
-    if (!cause) cause = FynPageManager(partition.file, fynRead, 0).ctError();
-    if (!cause) cause = VykFileRemove(partition.file.c_str());
-  }
-  if (!cause) cause = VykFileRemove(mainFile().c_str());
+  if (!cause) cause = openPartitions();
+  if (!cause) cause = open_->files.remove();
   if (cause) return fail(cause, 0);
-  static_cast<void>(open_->files.abort());
   open_.reset();
   return true;
 }

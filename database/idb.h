@@ -73,7 +73,7 @@ class iDB : public FynDatabaseInfo {
   bool createFor(const iDB& original, bool noPageSets);
   // Not in a transaction.
   virtual bool close();
-  // Removes the storage files of a closed database.
+  // Removes the storage files of a closed database; none when one of them is missing.
   bool deleteFiles();
 
   bool isOpen() const override { return open_ != nullptr; }
@@ -188,6 +188,7 @@ class iDB : public FynDatabaseInfo {
   VykMsg* partitions(bool isNew, std::vector<Partition>& partitions) const;
   template <typename Add>
   VykMsg* addPartitions(Add add, bool isNew);
+  VykMsg* openPartitions();
   bool startClasses();
   bool mayOpen(const char* password);
   VykString directory() const;

@@ -1,5 +1,9 @@
 #include "database/idb.h"
 
+#include <cstdio>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include "database/testing/databasetest.h"
 
 namespace {
@@ -26,6 +30,39 @@ TEST_F(DatabaseTest, KeepsDocumentsAndFindsTheirWordsAgain) {
   FynTextBuffer line(100);
   EXPECT_EQ(view.as<FynTextLinesMixin>()->nextLine(line), 1);
   EXPECT_EQ(line.view(), "Call me Ishmael.\n");
+}
+
+// A writer died with his commit ready; then one of the files can't be had while the database is to be removed.
+TEST_F(DatabaseTest, StaysWholeWhenItCantBeRemoved) {
+  directory_.write("whale.txt", "Call me Ishmael.\n");
+  make("sea", "partition = sea.dic DIC\npartition = sea.loc STORAGE_KEYS\n");
+  const pid_t writer = ::fork();
+  if (writer == 0) {
+    const auto database = open("sea");
+    const bool isReady = database->beginTransaction(fynWrite) == qoTransSuccess &&
+                         database->indexRecord(reader(*database, "whale.txt"), 0) == 1 &&
+                         database->flushIndexer() && database->readyCommit();
+    ::_exit(isReady ? 0 : 1);
+  }
+  int status = -1;
+  ASSERT_EQ(::waitpid(writer, &status, 0), writer);
+  ASSERT_EQ(status, 0);
+
+  const std::string file = directory_.path("sea.loc"), away = directory_.path("away");
+  ASSERT_EQ(std::rename(file.c_str(), away.c_str()), 0);
+  EXPECT_FALSE(find("sea")->deleteFiles());
+  ASSERT_EQ(std::rename(away.c_str(), file.c_str()), 0);
+  {
+    const auto database = open("sea");
+    ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess) << client_.messages.take();
+    EXPECT_EQ(database->numDocuments(), 1U);
+    EXPECT_FALSE(find("sea")->deleteFiles()) << "somebody writes";
+    EXPECT_TRUE(database->abort());
+  }
+  EXPECT_TRUE(find("sea")->deleteFiles()) << client_.messages.take();
+  for (const char* name : {"sea.db", "sea.dic", "sea.loc", "sea.lck"}) {
+    EXPECT_NE(::access(directory_.path(name).c_str(), F_OK), 0) << name;
+  }
 }
 
 }  // namespace

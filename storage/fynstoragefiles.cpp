@@ -85,6 +85,19 @@ VykMsg* FynStorageFiles::removeUnfinished(const VykString& name) {
   return VykFileRemove(name.c_str());
 }
 
+VykMsg* FynStorageFiles::remove() {
+  bool leftOver = false;
+  if (inTransaction() || lock(leftOver) != qoTransSuccess) {
+    return VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, lockName_);
+  }
+  VykMsg* cause = nullptr;
+  for (const auto& file : files_ | std::views::reverse) {
+    if (!cause) cause = VykFileRemove(file->fileName().c_str());
+  }
+  unlock(cause && leftOver);
+  return cause;
+}
+
 // Who gets the lock right after another has removed the file has locked nothing: then there is a new one.
 FynTransResult FynStorageFiles::lock(bool& leftOver) {
   VykMsg* cause = nullptr;

@@ -53,6 +53,10 @@ class FynStorageFiles {
   [[nodiscard]] VykMsg* create(const VykString& name, const FynPageManagerLayout& layout,
                                FynPageManager*& file);
 
+  // Removes the files from the disk when nobody writes, the main one last: while it is there, the others can
+  // be found. What a dead writer left is not settled before, so files that stay are as they were.
+  [[nodiscard]] VykMsg* remove();
+
   // qoTransExternalWriteExist: another writer is at work, or died and left something that is not to be
   // settled here. Other failures are reported.
   FynTransResult start(FynMode mode);
