@@ -32,7 +32,8 @@ TEST_F(DatabaseTest, KeepsDocumentsAndFindsTheirWordsAgain) {
   EXPECT_EQ(line.view(), "Call me Ishmael.\n");
 }
 
-// A writer died with his commit ready; then one of the files can't be had while the database is to be removed.
+// A writer died with his commit ready; then one of the files can't be had while the database is to be
+// removed.
 TEST_F(DatabaseTest, StaysWholeWhenItCantBeRemoved) {
   directory_.write("whale.txt", "Call me Ishmael.\n");
   make("sea", "partition = sea.dic DIC\npartition = sea.loc STORAGE_KEYS\n");
