@@ -10,6 +10,24 @@ namespace {
 
 class FailingDisk : public DatabaseTest {
  protected:
+  // Two documents in the database, and two more beside it.
+  void SetUp() override {
+    for (const char* name : {"one", "two", "three", "four"}) {
+      files_[directory_.path(name)] = std::string("whale ") + name + "\n";
+      directory_.write(name, files_[directory_.path(name)]);
+    }
+    {
+      const auto database = make("sea", "partition = sea.dic DIC\npartition = sea.loc STORAGE_KEYS\n");
+      ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+      for (const char* name : {"one", "two"}) {
+        ASSERT_GT(database->indexRecord(reader(*database, name), 0), 0) << client_.messages.take();
+      }
+      ASSERT_TRUE(commit(*database)) << client_.messages.take();
+    }
+    for (const char* name : {"sea.def", "sea.db", "sea.dic", "sea.loc"}) {
+      files_[directory_.path(name)] = directory_.read(name);
+    }
+  }
   // Replaces a document, takes one out and adds one.
   bool change(iDB& database) {
     return database.beginTransaction(fynWrite) == qoTransSuccess &&
@@ -28,33 +46,18 @@ class FailingDisk : public DatabaseTest {
     }
     return state;
   }
+
+  SimulatedDisk::Files files_;
 };
 
 // Each write, change of length and sync of a transaction fails in turn, alone or with all that follow. What
 // was reported as committed is there, in the object that did it as in a new one; after a failure and an abort
 // nothing has changed, but where the commit had begun.
 TEST_F(FailingDisk, LeavesTheOldStateOrTheNewOne) {
-  SimulatedDisk::Files files;
-  for (const char* name : {"one", "two", "three", "four"}) {
-    files[directory_.path(name)] = std::string("whale ") + name + "\n";
-    directory_.write(name, files[directory_.path(name)]);
-  }
-  {
-    const auto database = make("sea", "partition = sea.dic DIC\npartition = sea.loc STORAGE_KEYS\n");
-    ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
-    for (const char* name : {"one", "two"}) {
-      ASSERT_GT(database->indexRecord(reader(*database, name), 0), 0) << client_.messages.take();
-    }
-    ASSERT_TRUE(commit(*database)) << client_.messages.take();
-  }
-  for (const char* name : {"sea.def", "sea.db", "sea.dic", "sea.loc"}) {
-    files[directory_.path(name)] = directory_.read(name);
-  }
-
   std::array<std::string, 2> states;
   {
     SimulatedDisk disk;
-    disk.replaceFiles(files);
+    disk.replaceFiles(files_);
     const auto database = open("sea");
     states[0] = stateOf(*database);
     ASSERT_TRUE(change(*database)) << client_.messages.take();
@@ -66,7 +69,7 @@ TEST_F(FailingDisk, LeavesTheOldStateOrTheNewOne) {
     for (std::size_t n = 0; hasFailed; ++n) {
       SCOPED_TRACE(std::to_string(failures) + " failures from operation " + std::to_string(n));
       SimulatedDisk disk;
-      disk.replaceFiles(files);
+      disk.replaceFiles(files_);
       const auto database = open("sea");
       disk.failFrom(disk.operations() + n, failures);
       const bool isCommitted = change(*database);
@@ -92,6 +95,26 @@ TEST_F(FailingDisk, LeavesTheOldStateOrTheNewOne) {
       }
       ASSERT_EQ(stateOf(*database), states[1]);
     }
+  }
+}
+
+TEST_F(FailingDisk, LeavesNothingLockedWhenMemoryRunsOut) {
+  bool isCommitted = false;
+  for (std::size_t n = 0; !isCommitted; ++n) {
+    SCOPED_TRACE(n);
+    SimulatedDisk disk;
+    disk.replaceFiles(files_);
+    const auto database = open("sea");
+    disk.exhaustMemoryAt(disk.operations() + n);
+    try {
+      isCommitted = change(*database);
+    } catch (const std::bad_alloc&) {
+    }
+    disk.exhaustMemoryAt(std::numeric_limits<std::size_t>::max());
+    if (database->inTransaction()) database->abort();
+    client_.messages.take();
+    ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess) << client_.messages.take();
+    ASSERT_TRUE(database->abort());
   }
 }
 

@@ -33,7 +33,14 @@ FynTransResult iDB::beginTransaction(FynMode mode) {
   const bool reload = open_->files.changed() || open_->mustReload;
   open_->mustReload = true;  // unless all goes well
   if (reload) ++indexState_;
-  if (!startStructures(mode, reload)) {
+  bool isStarted = false;
+  try {
+    isStarted = startStructures(mode, reload);
+  } catch (...) {
+    abort();  // nobody knows of it
+    throw;
+  }
+  if (!isStarted) {
     abort();
     return qoTransError;
   }

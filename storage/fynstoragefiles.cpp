@@ -129,7 +129,18 @@ FynTransResult FynStorageFiles::start(FynMode mode) {
   if (process_ != FynCurrentProcess()) leaveToParent();
   if (inTransaction()) return qoTransThisProcessExist;
   recovery_ = FynRecovery::none;
-  const FynTransResult result = mode == fynWrite ? startWrite() : startRead();
+  FynTransResult result = qoTransError;
+  try {
+    result = mode == fynWrite ? startWrite() : startRead();
+  } catch (...) {
+    // Without memory. The next start settles what has begun to be written.
+    for (const auto& file : files_) {
+      file->leave();
+      static_cast<void>(file->abort());
+    }
+    unlock();
+    throw;
+  }
   if (result != qoTransSuccess) return result;
   mode_ = mode;
   changed_ = commitTime() != knownTime_;

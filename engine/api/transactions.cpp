@@ -16,6 +16,7 @@ void count(const FynClientDatabase& database, sTRANSSTATtag& counts) {
 }  // namespace
 
 sTRANStag* sStartTransDB(sDatabase* handle, int mode, int* result) {
+  if (result) *result = qoTransError;
   return FynWithDatabase<sTRANStag*>(handle, nullptr, [&](FynClientDatabase& database) -> sTRANStag* {
     database.newKeys.clear();
     auto transaction = std::make_unique<sTRANStag>(&database, transactionOk, 0);
