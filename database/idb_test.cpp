@@ -32,6 +32,29 @@ TEST_F(DatabaseTest, KeepsDocumentsAndFindsTheirWordsAgain) {
   EXPECT_EQ(line.view(), "Call me Ishmael.\n");
 }
 
+// Where an edit keeps the number of words, postings of the older text stay among those of the next one.
+TEST_F(DatabaseTest, GoesOnAfterAnEditThatCouldNotBeSeen) {
+  const auto database = make("sea");
+  directory_.write("old", "one\n\ntwo\n\nthree\n\nwhale\n");
+  ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+  ASSERT_EQ(database->indexRecord(reader(*database, "old"), 0), 1) << client_.messages.take();
+  ASSERT_TRUE(commit(*database));
+  directory_.write("old", "four five six seven\n");
+  std::string key;
+  ASSERT_EQ(database->languageSystem().sortableKey("WHALE", key), nullptr);
+  const struct {
+    const char* text;
+    std::size_t whales;
+  } cases[] = {{"one two three four five whale whale\n", 3}, {"another whale\n", 1}};
+  for (const auto& c : cases) {
+    directory_.write("new", c.text);
+    ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+    ASSERT_EQ(database->reindexRecord(reader(*database, "old", 1), reader(*database, "new", 1), 1), 1);
+    ASSERT_TRUE(commit(*database)) << client_.messages.take();
+    EXPECT_EQ(indexOf(*database)[key].size(), c.whales);
+  }
+}
+
 // A writer died with his commit ready; then one of the files can't be had while the database is to be
 // removed.
 TEST_F(DatabaseTest, StaysWholeWhenItCantBeRemoved) {

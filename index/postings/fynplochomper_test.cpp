@@ -176,6 +176,22 @@ TEST_P(PostingLists, EqualAModelThroughAllChanges) {
 }
 INSTANTIATE_TEST_SUITE_P(Forms, PostingLists, testing::Values(0, 3));
 
+// So it is where postings of an older text stayed in a document, which was edited before anybody was told.
+TEST_P(PostingLists, KeepPlacesWhoseParagraphsGoBack) {
+  FynPloChomper chomper(pages_, GetParam(), {1, 4000});
+  std::string value, next;
+  std::set<posting> all;
+  for (const std::set<posting>& postings : {std::set<posting>{{5, 1, 1, 10, 9}, {5, 1, 1, 300, 70}},
+                                            std::set<posting>{{5, 1, 1, 12, 2}, {5, 1, 1, 301, 1}},
+                                            std::set<posting>{{5, 1, 1, 11, 40}, {4, 1, 1, 3, 1}}}) {
+    all.insert(postings.begin(), postings.end());
+    Changes source(postings);
+    ASSERT_EQ(chomper.chomp(value, source, next), nullptr);
+    std::swap(value, next);
+    expect(value, all);
+  }
+}
+
 // New documents go in front, without a look at what is there.
 TEST_P(PostingLists, GrowInPlace) {
   FynPloChomper chomper(pages_, GetParam(), {10, 4000});

@@ -6,9 +6,9 @@ void put(unsigned char*& cursor, std::int32_t value) {
   qoVarintPut(cursor, static_cast<std::uint32_t>(value));
 }
 
-// The number goes into the tag where it is below the limit.
-void putTag(unsigned char*& cursor, unsigned tag, std::int32_t number, std::int32_t limit = 32) {
-  const bool isInside = number < limit;
+// The number goes into the tag where it is below the limit. A segment may go back: that is a large number.
+void putTag(unsigned char*& cursor, unsigned tag, std::int32_t number, std::uint32_t limit = 32) {
+  const bool isInside = static_cast<std::uint32_t>(number) < limit;
   *cursor++ = static_cast<unsigned char>(isInside ? tag | static_cast<unsigned>(number) : tag);
   if (!isInside) put(cursor, number);
 }

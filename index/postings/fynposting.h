@@ -17,7 +17,8 @@
 //   110    segment                       segment more        position more
 //   111    position                      position more
 //
-// All numbers are varints. The tags 0x56 to 0x5F are never used.
+// All numbers are varints of 32 bits. Segments rise with positions, but for postings that an older text left
+// in a document: then "more" goes once round. The tags 0x56 to 0x5F are never used.
 #pragma once
 
 #include <bitset>
@@ -103,7 +104,7 @@ inline bool qoPostingGetDelta(const unsigned char*& cursor, posting& p) {
     case 6:
       more(p.segment, value);
       more(p.position, next());
-      return p.segment > before.segment && p.position > before.position;
+      return p.segment > 0 && p.position > before.position;
     case 5:
       more(p.field, value);
       p.position = next();

@@ -117,30 +117,37 @@ VykMsg* FynPostingList::passDocument(Place& place, const FynFieldSet& fields, Fo
       if (VykMsg* message = loadPiece()) return message;
       // What stays in the document stands side by side.
       const unsigned char *cursor = data_.begin() + place.behind, *const end = data_.end();
-      std::int32_t field = place.at.field, position = place.at.position, segment = place.at.segment;
+      auto field = static_cast<std::uint32_t>(place.at.field);
+      auto position = static_cast<std::uint32_t>(place.at.position);
+      auto segment = static_cast<std::uint32_t>(place.at.segment);
+      std::uint32_t signs = 0;  // of all places and the steps between them
       std::int32_t left = place.left;
-      const auto get = [&cursor] { return static_cast<std::int32_t>(qoVarintGet32(cursor)); };
       for (; left > 1 && *cursor >= 0x80 && cursor < end; --left) {
-        const std::int32_t tag = *cursor++;
-        const std::int32_t number = tag & 0x1F ? tag & 0x1F : get();
-        if (tag >= 0xE0) {
-          position += number;
-        } else if (tag >= 0xC0) {
-          segment += number;
-          position += get();
+        const std::uint32_t tag = *cursor++;
+        const std::uint32_t number = tag & 0x1F ? tag & 0x1F : qoVarintGet32(cursor);
+        std::uint32_t step = number;
+        if (tag >= 0xC0) {
+          if (tag < 0xE0) {
+            segment += number;
+            step = qoVarintGet32(cursor);
+          }
+          position += step;
         } else {
-          field += number;
-          if (field < 0 || field > 255) return VykError(QE2_BAD_MEDIUM_CONTENTS);
-          isInside = fields[static_cast<std::size_t>(field)];
-          if (tag < 0xA0) segment = get();
-          position = get();
+          if (number > 255 || (field += number) > 255) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+          isInside = fields[field];
+          if (tag < 0xA0) segment = qoVarintGet32(cursor);
+          position = qoVarintGet32(cursor);
         }
-        if (isInside) tell(field, position, segment);
+        if constexpr (wantsPlaces) signs |= step | position | segment;
+        if (isInside) {
+          tell(static_cast<std::int32_t>(field), static_cast<std::int32_t>(position),
+               static_cast<std::int32_t>(segment));
+        }
       }
-      if (cursor > end) return VykError(QE2_BAD_MEDIUM_CONTENTS);
-      place.at.field = field;
-      if (wantsPlaces) place.at.position = position;
-      place.at.segment = segment;
+      if (cursor > end || signs >> 31) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+      place.at.field = static_cast<std::int32_t>(field);
+      if (wantsPlaces) place.at.position = static_cast<std::int32_t>(position);
+      place.at.segment = static_cast<std::int32_t>(segment);
       place.left = left;
       place.behind = static_cast<std::size_t>(cursor - data_.begin());
     }
