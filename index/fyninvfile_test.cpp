@@ -116,6 +116,33 @@ TEST_F(InvertedFile, HasRoomForAllOtherLists) {
   }
 }
 
+TEST_F(InvertedFile, HasAStateThatOldAndNewFilesShare) {
+  const auto bytes = [](std::initializer_list<int> values) {
+    return std::string(values.begin(), values.end());
+  };
+  std::string state(33, 'x');
+  std::uint32_t size = 33;
+  ASSERT_EQ(files_.getKey(std::string_view("Index", 6), state.data(), size), nullptr);
+  EXPECT_EQ(size, 33U);
+  EXPECT_EQ(state,
+            bytes({0, 0, 0, 2, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}) + std::string(13, '\0'));
+
+  // One that keeps no lists but those of words, and postings in the other form.
+  const std::string old = bytes({0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 5});
+  ASSERT_EQ(files_.setKey(std::string_view("Old", 4), old.data(), 16), nullptr);
+  FynBTreeFile("Old FynBTreeFile Ver 3.0", &files_, 255, 255, 512, 512, 0);
+  FynInvFile index("Old", files_, files_, 0);
+  ASSERT_EQ(index.ctError(), nullptr);
+  EXPECT_EQ(index.deletions(), FynInvFile::withPostingsLeft);
+  EXPECT_EQ(index.form(), 5U);
+  EXPECT_FALSE(index.hasLengths() || index.hasNumbers());
+  EXPECT_NE(index.store(FynInvFile::listKey(0), "lengths"), nullptr);
+
+  const std::string newer = bytes({0, 0, 0, 3}) + old.substr(4);
+  ASSERT_EQ(files_.setKey(std::string_view("Old", 4), newer.data(), 16), nullptr);
+  EXPECT_NE(FynInvFile("Old", files_, files_, 0).ctError(), nullptr);
+}
+
 TEST_F(InvertedFile, StopsCountingAtTheLargestNumber) {
   index_->addToTotal(std::int64_t{1} << 40);
   EXPECT_EQ(index_->total(), INT32_MAX);

@@ -56,6 +56,51 @@ TEST(Posting, IsStoredAsWhatChanged) {
   }
 }
 
+TEST(PostingsValue, HasAFormForEachSizeOfList) {
+  const posting first{9, 1, 1, 0, 1}, last{7, 1, 1, 4, 1};
+  const FynPageId page{VykFileOffset(1024), 64};
+  const posting only{5, 1, 1, 3, 1};
+  const FynPostingsValue small{FynPostingsValue::small, 1, only, only, {}, 0, {}},
+      medium{FynPostingsValue::medium, 4, first, last, page, 60, {}},
+      large{FynPostingsValue::large, 300, first, last, page, 0, {}};
+  const struct {
+    const FynPostingsValue& value;
+    std::uint32_t form;
+    std::string bytes;
+  } cases[] = {
+      {small, 0, bytesOf({0, 1, 5, 1, 1, 3})},
+      {small, 3, bytesOf({1, 5, 1, 1, 3})},
+      {medium, 0, bytesOf({1, 4, 9, 1, 1, 0, 0x62, 4, 0x84, 0, 64, 60})},
+      {medium, 3, bytesOf({4, 9, 1, 1, 0, 0x62, 4, 0x84, 0, 64, 60})},
+      {large, 0, bytesOf({2, 0x81, 0x2C, 9, 1, 1, 0, 0x62, 4, 0x84, 0, 64})},
+      {large, 3, bytesOf({0x81, 0x2C, 9, 1, 1, 0, 0x62, 4, 0x84, 0, 64, 0})},
+  };
+  for (const auto& c : cases) {
+    std::string bytes;
+    c.value.appendTo(bytes, c.form);
+    EXPECT_EQ(bytes, c.bytes);
+    EXPECT_EQ(qoPostingsCount(bytes, c.form), c.value.count);
+    FynPostingsValue read;
+    ASSERT_EQ(read.parse(FynPaddedBytes(bytes).view(), c.form), nullptr);
+    EXPECT_EQ(read.kind, c.value.kind);
+    EXPECT_EQ(read.last, c.value.last);
+    EXPECT_EQ(read.page.size, c.value.page.size);
+    EXPECT_EQ(read.slack, c.value.slack);
+    EXPECT_EQ(read.size, bytes.size());
+  }
+  const std::string damaged[] = {
+      bytesOf({0, 0, 5, 1, 1, 3}),                            // no postings
+      bytesOf({3, 1, 5, 1, 1, 3}),                            // of no kind
+      bytesOf({0, 1, 5, 0, 1, 3}),                            // in no field
+      bytesOf({1, 4, 9, 1, 1, 0, 0xE0, 0, 0x84, 0, 64, 60}),  // the last is the first
+      bytesOf({1, 4, 9, 1, 1, 0, 0x62, 4, 0x84, 0, 64, 65}),  // more room than page
+  };
+  for (const std::string& bytes : damaged) {
+    FynPostingsValue read;
+    EXPECT_EQ(VykResultCode(read.parse(FynPaddedBytes(bytes).view(), 0)), QE2_BAD_DATA);
+  }
+}
+
 class PostingLists : public testing::TestWithParam<std::uint32_t> {
  protected:
   PostingLists() { EXPECT_EQ(pages_.start(fynWrite), qoTransSuccess); }
@@ -221,16 +266,24 @@ TEST_P(PostingLists, AnswerDamageWithAFailure) {
   ASSERT_EQ(chomper.chomp({}, source, value), nullptr);
   ASSERT_EQ(open(value)->value().kind, FynPostingsValue::large);
 
+  // Both ways; each ends, and none gives more than there can be.
   const auto read = [&](const std::string& damaged) {
     std::unique_ptr<FynPostingList> list;
     if (FynPostingList::open(damaged, GetParam(), pages_, nullptr, list)) return false;
     std::size_t count = 0;
     const posting* found = nullptr;
-    do {
-      if (list->next(found)) return false;
-      ++count;
-    } while (found && count <= 2 * postings.size());
-    return true;
+    VykMsg* message = list->next(found);
+    for (; !message && found; message = list->next(found)) ++count;
+    EXPECT_LE(count, 20 * postings.size());
+
+    if (FynPostingList::open(damaged, GetParam(), pages_, nullptr, list)) return false;
+    FynPlaces places;
+    VykMsg* failure = list->seek(FynDocumentWalk::highest);
+    for (; !failure && list->document() > 0; failure = list->seek(list->document() - 1)) {
+      if ((failure = list->places(FynFieldSet().set(), places))) break;
+    }
+    EXPECT_LE(places.size(), 20 * postings.size());
+    return !message && !failure;
   };
   for (std::size_t i = 0; i < value.size(); ++i) {
     for (int bit = 0; bit < 8; ++bit) {
@@ -240,18 +293,25 @@ TEST_P(PostingLists, AnswerDamageWithAFailure) {
     }
     EXPECT_FALSE(read(value.substr(0, i)));
   }
-  // The same in the pages. What is read is wrong or refused, but never more than there can be.
-  const FynPageId directory = open(value)->value().page;
-  std::string bytes(directory.size, '\0');
-  ASSERT_EQ(pages_.get(directory, 0, bytes.data(), directory.size), nullptr);
-  int failures = 0;
-  for (std::size_t i = 0; i < 200; ++i) {
-    std::string damaged = bytes;
-    damaged[i] = static_cast<char>(random_.below(256));
-    ASSERT_EQ(pages_.put(directory, 0, damaged.data(), directory.size), nullptr);
-    failures += !read(value);
+  // The same in the directory and in the page of a piece.
+  std::vector<FynPostingsValue> pieces;
+  std::uint32_t used = 0;
+  const auto list = open(value);
+  ASSERT_EQ(list->pieces(pieces, used), nullptr);
+  for (const FynPageId& page : {list->value().page, pieces[1].page}) {
+    std::string bytes(page.size, '\0');
+    ASSERT_EQ(pages_.get(page, 0, bytes.data(), page.size), nullptr);
+    int failures = 0;
+    for (std::size_t i = 0; i < 400; ++i) {
+      std::string damaged = bytes;
+      damaged[damaged.size() - 1 - random_.below(200)] = static_cast<char>(random_.below(256));
+      ASSERT_EQ(pages_.put(page, 0, damaged.data(), page.size), nullptr);
+      failures += !read(value);
+    }
+    ASSERT_EQ(pages_.put(page, 0, bytes.data(), page.size), nullptr);
+    EXPECT_GT(failures, 100);
+    EXPECT_TRUE(read(value));
   }
-  EXPECT_GT(failures, 100);
 }
 
 }  // namespace
