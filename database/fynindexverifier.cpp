@@ -108,8 +108,15 @@ void FynIndexVerifier::verifyPostings(const std::string& word, std::string_view 
   VykMsg* cause = database_.index().postings(value, nullptr, list);
   const posting* p = nullptr;
   if (!cause) cause = list->next(p);
+  posting last;
   for (std::int32_t number = 0; !cause && p && !mustStop(); ++number) {
+    // What an older text left in a document stands among places of later paragraphs, or of earlier ones.
+    if (p->doc == last.doc && p->field == last.field && p->segment < last.segment) {
+      addError(1299, word, number, list->total(), p->doc, p->field, p->position, last.doc, last.field,
+               last.position);
+    }
     verifyPosting(word, number, *p);
+    last = *p;
     cause = list->next(p);
   }
   if (!cause) return;

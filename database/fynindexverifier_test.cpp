@@ -60,6 +60,7 @@ TEST_F(VerifierTest, FindsWhatIsWrong) {
       {valueOf({1, 1, 200, 0, 1}), "Field 200 in posting 0 of word HONEY does not exist"},
       {std::string("\0\0", 2), "A word has no postings"},
       {std::string("\0\2\1\1\1\1\xE0\0", 8), "Error on word <HONEY>"},  // the same place twice
+      {std::string("\0\2\1\1\2\1\xC0\xF0\xFF\xFF\xFF\xFF\1", 13), "is not in order after"},
   };
   for (const auto& [value, told] : cases) {
     store("honey", value);
