@@ -169,8 +169,9 @@ class PostingLists : public testing::TestWithParam<std::uint32_t> {
       std::int32_t position = 0;
       for (std::uint32_t n = random_.below(20); n > 0; --n) {
         position += static_cast<std::int32_t>(1 + random_.below(random_.below(10) == 0 ? 1000 : 20));
-        postings.insert(
-            {doc, 1, static_cast<std::int32_t>(1 + random_.below(3)), position, 1 + position / 50});
+        const auto field = static_cast<std::int32_t>(1 + random_.below(3));
+        // Mostly rising, as paragraphs do.
+        postings.insert({doc, 1, field, position, 1 + position / 50 + (position % 9 == 0 ? 40 : 0)});
       }
     }
     return postings;
@@ -298,13 +299,17 @@ TEST_P(PostingLists, AnswerDamageWithAFailure) {
   std::uint32_t used = 0;
   const auto list = open(value);
   ASSERT_EQ(list->pieces(pieces, used), nullptr);
-  for (const FynPageId& page : {list->value().page, pieces[1].page}) {
+  const struct {
+    FynPageId page;
+    std::uint32_t begin, end;
+  } places[] = {{list->value().page, 0, used}, {pieces[1].page, pieces[1].slack, pieces[1].page.size}};
+  for (const auto& [page, begin, end] : places) {
     std::string bytes(page.size, '\0');
     ASSERT_EQ(pages_.get(page, 0, bytes.data(), page.size), nullptr);
     int failures = 0;
     for (std::size_t i = 0; i < 400; ++i) {
       std::string damaged = bytes;
-      damaged[damaged.size() - 1 - random_.below(200)] = static_cast<char>(random_.below(256));
+      damaged[begin + random_.below(end - begin)] = static_cast<char>(random_.below(256));
       ASSERT_EQ(pages_.put(page, 0, damaged.data(), page.size), nullptr);
       failures += !read(value);
     }
