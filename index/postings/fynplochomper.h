@@ -5,6 +5,9 @@
 // go into the free room in front of its page, or else make a new piece, together with its neighbours where
 // these are small. So a list that grows by a few documents at a time costs little, and its pieces stay large.
 //
+// A list has no more pieces than the largest page of the file can name: with the usual sizes some 600,000,
+// which hold 10 GB. What would go beyond is refused.
+//
 // The free room in front of a page may belong to a committed state: whoever reads that state looks only
 // behind it.
 #pragma once

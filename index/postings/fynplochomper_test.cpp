@@ -6,6 +6,7 @@
 
 #include "platform/testing/randomdata.h"
 #include "platform/testing/temporarydirectory.h"
+#include "resources/iss.h"
 #include "resources/qe2.h"
 
 namespace {
@@ -257,6 +258,43 @@ TEST_P(PostingLists, GrowInPlace) {
   }
   EXPECT_LT(moves, 300);
   expect(value, all);
+}
+
+TEST_P(PostingLists, StayAsTheyAreWhereTheyCantGrowWithoutLargerPieces) {
+  FynPageManager pages(VykString(directory_.path("small")), {{64, 1024}}, 64);
+  std::string value, next;
+  std::set<posting> all;
+  const auto grow = [&](std::uint32_t largestPiece) {
+    EXPECT_EQ(pages.start(fynWrite), qoTransSuccess);
+    std::set<posting> postings;
+    const auto newest = static_cast<std::int32_t>(all.size());
+    for (std::int32_t i = 1; i <= 500; ++i) postings.insert({newest + i, 1, 1, 1000 * (i % 7), 1});
+    Changes source(postings);
+    VykMsg* message = FynPloChomper(pages, GetParam(), {10, largestPiece}).chomp(value, source, next);
+    if (message) {
+      EXPECT_EQ(pages.abort(), nullptr);
+      return message;
+    }
+    EXPECT_EQ(pages.readyCommit(), nullptr);
+    EXPECT_EQ(pages.commit(), nullptr);
+    value = next;
+    all.merge(postings);
+    return message;
+  };
+  VykMsg* message = nullptr;
+  while (!message && all.size() < 10000) message = grow(60);
+  EXPECT_EQ(VykResultCode(message), ISS_PGMNGR_NOT_IN_PAGESET);
+  EXPECT_EQ(grow(1000), nullptr);
+
+  std::unique_ptr<FynPostingList> list;
+  ASSERT_EQ(FynPostingList::open(value, GetParam(), pages, nullptr, list), nullptr);
+  const posting* found = nullptr;
+  for (const posting& expected : all) {
+    ASSERT_EQ(list->next(found), nullptr);
+    ASSERT_TRUE(found && *found == expected);
+  }
+  ASSERT_EQ(list->next(found), nullptr);
+  EXPECT_EQ(found, nullptr);
 }
 
 TEST_P(PostingLists, AnswerDamageWithAFailure) {
