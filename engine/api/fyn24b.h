@@ -480,7 +480,7 @@ int sDelFromDomainDB(sDatabase* database, sHierarchy* hierarchy, int entry);
 
 /*
  * The searches of a client, the first one first. A query refers to them by number. Only the last search of
- * each database keeps its hits, and those that you save.
+ * each database keeps its hits, and those that you save. The list grows until you clear it.
  */
 typedef struct sHISTORYtag {
   unsigned value;   /* yours; 1 for a search */
