@@ -144,6 +144,12 @@ VykMsg* FynResolveFeedback(FynClientDatabase& database, FynQueryExpression& quer
                       : wordsOf(database, query.low, words);
   if (cause) return cause;
   FynQueryExpression resolved = anyOf(std::move(words));
+  if (query.kind == FynQueryExpression::feedback) {
+    // More than the query finds, never less: many a sentence ends with the mark that asks for it.
+    FynQueryExpression& asked = query.parts[0];
+    if (!resolved.parts.empty()) asked.weight = resolved.parts[0].weight;
+    resolved.parts.push_back(std::move(asked));
+  }
   resolved.weight = query.weight;
   if (query.fields) resolved.setFields(*query.fields);
   query = std::move(resolved);

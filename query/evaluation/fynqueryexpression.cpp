@@ -132,8 +132,7 @@ class Maker {
     }
     result.kind = FynQueryExpression::all;
     if (operands.empty()) {
-      const bool needsAll = hasEverything || !unwanted.empty();
-      result.kind = needsAll ? FynQueryExpression::everything : FynQueryExpression::ignored;
+      result.kind = hasEverything ? FynQueryExpression::everything : FynQueryExpression::ignored;
     } else if (operands.size() == 1) {
       result.weight = std::max(operands[0].weight, 1) * std::max(query.weight, 1);
       result.node = std::move(operands[0].node);
@@ -219,7 +218,9 @@ class Maker {
   }
 
   static bool isNegation(const FynQueryExpression& query) {
-    return query.kind == FynQueryExpression::without && query.parts[0].kind == FynQueryExpression::everything;
+    return query.kind == FynQueryExpression::without &&
+           (query.parts[0].kind == FynQueryExpression::everything ||
+            query.parts[0].kind == FynQueryExpression::ignored);
   }
 
   VykMsg* makeWithout(const FynQueryExpression& query, bool withPlaces, Part& result) {
@@ -251,6 +252,8 @@ class Maker {
     for (const FynQueryExpression* query : unwanted) {
       Part part;
       if (VykMsg* message = make(*query, false, part)) return message;
+      if (part.kind == FynQueryExpression::ignored) continue;
+      if (result.kind == FynQueryExpression::ignored) result.kind = FynQueryExpression::everything;
       if (part.kind == FynQueryExpression::everything) {
         result = {FynQueryExpression::nothing, nullptr, result.weight};
         return nullptr;

@@ -195,10 +195,16 @@ VykMsg* FynQueryBuilder::applyModifiers(Group& group) {
       operand.expression = std::move(expression);
       operand.state = Item::isExpression;
     } else if (isOperator && item.token.code == fynFeedback && !items.empty() && items.back().isOperand()) {
-      FynQueryExpression feedback(FynQueryExpression::feedback);
-      if (VykMsg* message = take(items.back(), group, feedback.parts.emplace_back())) return message;
-      items.back().expression = std::move(feedback);
-      items.back().state = Item::isExpression;
+      Item& operand = items.back();
+      FynQueryExpression expression;
+      if (VykMsg* message = take(operand, group, expression)) return message;
+      if (expression.kind != FynQueryExpression::feedback) {  // asking twice makes no difference
+        FynQueryExpression feedback(FynQueryExpression::feedback);
+        feedback.parts.push_back(std::move(expression));
+        expression = std::move(feedback);
+      }
+      operand.expression = std::move(expression);
+      operand.state = Item::isExpression;
     } else {
       items.push_back(std::move(item));
     }
@@ -266,7 +272,7 @@ VykMsg* FynQueryBuilder::applyOperators(Group& group, std::int32_t level) {
       if (hasLeft) {
         if (VykMsg* message = take(items.back(), group, left)) return message;
       } else {
-        left.kind = FynQueryExpression::everything;
+        left.kind = FynQueryExpression::ignored;
       }
       if (VykMsg* message = take(group.items[++i], group, right)) return message;
       join(item.token.code, item.token.number, left, std::move(right));

@@ -213,7 +213,10 @@ VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, To
     } else {
       FynFieldSet fields;
       const bool isExpected = before == fynInFields || (before >= fynLessEqual && before <= fynEqual);
-      const std::size_t names = isExpected || i >= noComparison ? fieldNamesAt(parts, i, fields) : 0;
+      std::size_t names = isExpected || i >= noComparison ? fieldNamesAt(parts, i, fields) : 0;
+      // In "captain@title.com" there is none.
+      const FynQueryToken* behind = i + names < parts.size() ? &parts[i + names] : nullptr;
+      if (before == fynInFields && behind && behind->code == fynAdjacent) names = 0;
       if (names > 0 && !isExpected && !standsBeforeComparison(parts, i + names)) {
         noComparison = i + names;
       } else if (names > 0) {

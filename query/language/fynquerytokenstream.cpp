@@ -24,10 +24,21 @@ bool isMark(const FynQueryToken& token) {
   return token.kind == fynSeparator && (isGap(token.code) || token.code == fynFuzzy);
 }
 
-// A word with the marks that touch it. It begins at `at`, which moves to the first token behind it.
-FynQueryToken readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at) {
+FynQueryToken makeMark(std::int32_t code) {
+  FynQueryToken mark;
+  mark.code = code;
+  mark.kind = fynSeparator;
+  return mark;
+}
+
+// Appends a word with the marks that touch it. It begins at `at`, which moves to the first token behind it.
+//
+// Who pastes "page?id=5" means what stands there. So a pattern also stands for its words side by side, and a
+// word in front of a question mark is a word like others.
+void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::vector<FynQueryToken>& result) {
   FynQueryToken pattern;
   pattern.code = fynPattern;
+  std::vector<FynQueryToken> words;
   std::int32_t prefix = 0, minimum = 0, maximum = 0;
   const auto addSegment = [&](const std::string& text) {
     pattern.segments.push_back({prefix, minimum, std::min(maximum, FynPatternSegment::unbounded), text});
@@ -35,8 +46,9 @@ FynQueryToken readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at) {
     prefix = minimum = maximum = 0;
   };
   if (!isMark(tokens[at])) {
-    pattern.text = std::move(tokens[at++].text);
+    pattern.text = tokens[at].text;
     prefix = static_cast<std::int32_t>(pattern.text.size());
+    words.push_back(std::move(tokens[at++]));
   }
   for (; at < tokens.size(); ++at) {
     FynQueryToken& token = tokens[at];
@@ -49,17 +61,38 @@ FynQueryToken readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at) {
       break;
     } else {
       addSegment(token.text);
+      words.push_back(std::move(token));
     }
   }
   if (prefix > 0 || maximum > 0) addSegment({});
-  return pattern;
+
+  FynPatternSegment& first = pattern.segments[0];
+  const bool isQuestion = words.size() == 1 && first.prefix > 0 && first.minimum == 0 &&
+                          first.maximum < FynPatternSegment::unbounded;
+  if (isQuestion && words[0].code == fynStopWord) {
+    result.push_back(std::move(words[0]));
+    return;
+  }
+  if (isQuestion) first.minimum = 1;
+  if (!isQuestion && words.size() < 2) {
+    result.push_back(std::move(pattern));
+    return;
+  }
+  result.push_back(makeMark(fynGroup + fynGroupOr));
+  result.push_back(std::move(pattern));
+  result.push_back(makeMark(fynGroup + fynGroupAdjacent));
+  std::ranges::move(words, std::back_inserter(result));
+  result.push_back(makeMark(fynEnd));
+  result.push_back(makeMark(fynEnd));
 }
 
-// The same for a word with a fuzzy mark: the part before the mark must be there as it is.
+// The same for a word with a fuzzy mark: the part before the mark must be there as it is. A number is spelled
+// like no other.
 FynQueryToken readFuzzy(std::vector<FynQueryToken>& tokens, std::size_t& at) {
   FynQueryToken word;
   word.code = fynFuzzy;
   std::int32_t prefix = 0;
+  const FynQueryToken* only = nullptr;
   for (; at < tokens.size() && (isMark(tokens[at]) || tokens[at].kind != fynSeparator); ++at) {
     if (isMark(tokens[at])) {
       if (word.segments.empty()) {
@@ -67,10 +100,11 @@ FynQueryToken readFuzzy(std::vector<FynQueryToken>& tokens, std::size_t& at) {
         word.segments.push_back({prefix, 0, FynSystemNumber(fuzzyThresholdLine, 0), {}});
       }
     } else {
+      only = word.text.empty() ? &tokens[at] : nullptr;
       word.text += tokens[at].text;
     }
   }
-  return word;
+  return only && only->kind == fynNumber ? *only : word;
 }
 
 }  // namespace
@@ -134,7 +168,7 @@ void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
                : token.code == fynFuzzy && touches && !isMark(*next)) {
       folded.push_back(readFuzzy(tokens, i));
     } else if (isWord ? touches && isMark(*next) : isMark(token) && isGap(token.code) && touches) {
-      folded.push_back(readPattern(tokens, i));
+      readPattern(tokens, i, folded);
     } else if (!isMark(token)) {
       folded.push_back(std::move(tokens[i++]));
     } else {
@@ -143,7 +177,7 @@ void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
         folded.emplace_back().code = fynEveryDocument;
         ++i;
       } else if (token.code == fynPattern || token.code == fynOneCharacter) {
-        folded.push_back(readPattern(tokens, i));
+        readPattern(tokens, i, folded);
       } else {
         ++i;
       }

@@ -93,8 +93,8 @@ TEST_F(QueryTokens, FieldsAndComparisons) {
 TEST_F(QueryTokens, WordsThatStandForMany) {
   expect({{"wh*", "WH<2,0-999,>"},
           {"*ale", "ALE<0,0-999,ALE>"},
-          {"w^a?e", "WAE<1,1-1,A><0,0-1,E>"},
-          {"w^^*e", "WE<1,2-999,E>"},
+          {"w^a?e", "or( WAE<1,1-1,A><0,0-1,E> adj( W [A] E ) )"},
+          {"w^^*e", "or( WE<1,2-999,E> adj( W E ) )"},
           {"*", "every"},
           {"whale * ship", "WHALE every SHIP"},
           {"~whale whale~ wh~ale", "WHALE<0,0-60,> WHALE<5,0-60,> WHALE<2,0-60,>"},
@@ -106,8 +106,9 @@ TEST_F(QueryTokens, WordsThatStandForMany) {
 
 // What people type and paste keeps its words.
 TEST_F(QueryTokens, KeepPlainSentences) {
-  expect({{"what is love?", "[WHAT] [IS] LOVE<4,0-1,>"},
+  expect({{"what is love?", "[WHAT] [IS] or( LOVE<4,1-1,> adj( LOVE ) )"},
           {"What is love ?", "[WHAT] [IS] LOVE"},
+          {"love it? ~50 years?!", "LOVE [IT] 50 or( YEARS<5,1-1,> adj( YEARS ) ) !"},
           {"life in a village (1850)", "LIFE [IN] [A] VILLAGE and%( 1850 )"},
           {"Mr. Smith's date: 5/6 -- 100%!", "MR SMITH adj/1 [S] DATE 5 6 100 !"},
           {"C++ & C#, 50% off", "C+ C 50 [OFF]"},
