@@ -93,10 +93,10 @@ std::int32_t FynMemoryIndexer::indexText(std::int32_t docid, int field, int mode
 // What stands behind the last word stays in the text, so that a paragraph that ends there is seen as a whole.
 VykMsg* FynMemoryIndexer::scanText(int field, int mode, bool whole, FynTextBuffer& text,
                                    std::int32_t& added) {
-  // To have stop words marked costs less than to have them taken out, but their parts must not come.
-  const unsigned flags =
-      (options_.decompound ? FynLanguageSystem::decompoundWords : FynLanguageSystem::keepStopWords) |
-      (options_.stem ? FynLanguageSystem::stemWords : 0U);
+  // To have stop words marked costs less than to have them taken out.
+  const unsigned flags = FynLanguageSystem::keepStopWords |
+                         (options_.decompound ? FynLanguageSystem::decompoundWords : 0U) |
+                         (options_.stem ? FynLanguageSystem::stemWords : 0U);
   ParagraphEnds ends(languageSystem_.paragraphScanner(), text, options_.indexSize == full);
   std::int32_t& segment = segments_[static_cast<std::size_t>(field)];
   bool isCut = false;

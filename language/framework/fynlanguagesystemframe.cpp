@@ -284,23 +284,25 @@ void FynLanguageSystemFrame::markStopWords(FynTokenList& tokens, unsigned flags)
 }
 
 VykMsg* FynLanguageSystemFrame::splitCompounds(FynTokenList& tokens, unsigned flags) {
-  for (std::size_t i = 0; i < tokens.count();) {
-    if (VykMsg* message = decompound(tokens[i], parts_)) return message;
-    if (parts_.count() < 2) {
-      ++i;
-      continue;
-    }
-    const std::size_t length = tokens[i].view().size();
+  split_.rewind();
+  VykMsg* message = nullptr;
+  for (std::size_t i = 0; !message && i < tokens.count(); ++i) message = addSplit(tokens[i], flags);
+  tokens.swapTokens(split_);
+  return message;
+}
+
+VykMsg* FynLanguageSystemFrame::addSplit(FynToken& word, unsigned flags) {
+  // The last part may be a compound itself, but only a shorter one: or this would never end.
+  for (std::size_t length = SIZE_MAX; word.is(FynToken::indexTerm) && word.view().size() < length;) {
+    length = word.view().size();
+    if (VykMsg* message = decompound(word, parts_)) return message;
+    if (parts_.count() < 2) break;
     markStopWords(parts_, flags);
-    if (parts_.count() == 0) {
-      tokens.remove(i);
-      continue;
-    }
-    tokens.replaceAt(i, parts_);
-    i += parts_.count() - 1;
-    // The last part may be a compound itself, but only a shorter one: or this would never end.
-    if (tokens[i].view().size() >= length) ++i;
+    if (parts_.count() == 0) return nullptr;
+    for (std::size_t i = 0; i + 1 < parts_.count(); ++i) split_.next().swap(parts_[i]);
+    word.swap(parts_[parts_.count() - 1]);
   }
+  split_.next().swap(word);
   return nullptr;
 }
 

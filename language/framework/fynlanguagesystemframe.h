@@ -78,9 +78,12 @@ class FynLanguageSystemFrame : public FynLanguageSystem {
   // Takes them out, too, where they are not to be kept.
   void markStopWords(FynTokenList& tokens, unsigned flags) const;
   VykMsg* splitCompounds(FynTokenList& tokens, unsigned flags);
+  // Adds a word to `split_`, or the parts that it comes apart into.
+  VykMsg* addSplit(FynToken& word, unsigned flags);
   VykMsg* stem(FynToken& token);
 
   FynTokenList parts_;  // of one compound word
+  FynTokenList split_;  // a scan's words with such parts in their places
   // Short words and their stems, at a place that the word decides: most words of a text have been there
   // before, and to compare one costs a fraction of stemming it.
   struct KnownStem {

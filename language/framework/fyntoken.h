@@ -56,6 +56,13 @@ class FynToken {
     flags_ = static_cast<std::uint16_t>(flags);
     return text_.assignRange(text, from, to);
   }
+  // One of the words that another token is made of.
+  VykMsg* takePart(const FynToken& whole, std::string_view text) {
+    owner_ = whole.owner_;
+    setSource(whole.sourcePosition_, whole.sourceLength_);
+    flags_ = whole.flags_;
+    return text_.assign(text);
+  }
 
   void swap(FynToken& other) noexcept {
     std::swap(owner_, other.owner_);
@@ -93,9 +100,11 @@ class FynTokenList {
     ++count_;
     return token;
   }
-  // Puts the parts in the place of one token. They are exchanged for tokens that this list can spare.
-  void replaceAt(std::size_t index, FynTokenList& parts);
-  void remove(std::size_t index);
+  // The tokens change places; each list keeps how many a scan may find.
+  void swapTokens(FynTokenList& other) noexcept {
+    tokens_.swap(other.tokens_);
+    std::swap(count_, other.count_);
+  }
   template <typename Condition>
   void removeIf(Condition&& condition) {
     std::size_t kept = 0;
