@@ -67,6 +67,29 @@ constexpr const char* contentWords =
 constexpr struct Language {
   const char *name, *functionWords, *contentWords;
 } otherLanguages[] = {
+    {"german",
+     "die der und in den von zu das mit sich des auf fuer ist im dem nicht ein eine als auch es an "
+     "werden aus er hat dass sie nach wird bei einer um am sind noch wie einem ueber einen so zum war "
+     "haben nur oder aber vor zur",
+     "jahr zeit menschen stadt leben arbeit land haus regierung frage bundesregierung welt kinder frau "
+     "mann tag geschichte unternehmen woche arbeitsplatz problem recht praesident partei "
+     "landwirtschaft gesellschaft politik deutschen grossen neuen ersten letzten krankenhaus minister "
+     "krieg wasser weg teil seite entwicklung buergermeister hand kopf auge schule lehrer schulbuch "
+     "eltern familie mutter vater sohn tochter freund wohnung zimmer haustuer fenster tisch strasse "
+     "hauptstadt platz bahnhof zug auto flughafen schiff meer insel berg wald baum blumen garten "
+     "sommer winterzeit wetter sonne regen wind nacht morgen abend uhr stunde minute monat jahrhundert "
+     "geld preis markt bank wirtschaft industrie arbeitgeber fabrik maschine technik forschung "
+     "wissenschaft universitaet studenten buch zeitung tageszeitung artikel sprache woerter bild film "
+     "musik theater kunst kuenstler spiel fussball mannschaft spieler sieg erfolg ziel verein polizei "
+     "gericht richter gesetz grundgesetz urteil gefaengnis kirche glaube religion gott koenig kaiser "
+     "soldaten armee weltkrieg frieden grenze volk bevoelkerung bewohner dorf gemeinde rathaus "
+     "verwaltung beamten steuern haushalt jahreszeit kosten gehen kommen machen sagen sehen stehen "
+     "lassen geben finden bleiben liegen heissen denken nehmen bringen halten schreiben sprechen lesen "
+     "gefunden gegangen gesprochen geschrieben arbeitete sagte machte stellte zeigte wichtige deutsche "
+     "kleine gute alte junge lange hohe ganze politische wirtschaftliche verschiedene gemeinsam "
+     "wahrscheinlich tatsaechlich zusammenarbeit wettbewerb fernsehen rundfunk eisenbahn strassenbahn "
+     "lebensmittel gesundheit aerzte arzt medizin versicherung krankenversicherung energie strom "
+     "kraftwerk umweltschutz natur tiere pferde hunde voegel fische"},
     {"french",
      "de la le et les des en un du une que est pour qui dans a par plus pas au sur ne se ce il sont "
      "avec son ou aux mais comme on cette sa ses ont nous elle leur deux",
@@ -171,10 +194,11 @@ const std::string& englishText() {
   return text;
 }
 
-void scan(benchmark::State& state, const std::string& language, std::string_view text, unsigned flags) {
+void scan(benchmark::State& state, const std::string& language, std::string_view text, unsigned flags,
+          std::size_t capacity = 125) {
   const VykPointer<FynLanguageSystem> system = makeShippedLanguage(language);
   FynTextBuffer piece(pieceSize);
-  FynTokenList tokens(125);
+  FynTokenList tokens(capacity);
   std::size_t words = 0;
   for (auto _ : state) {
     words = 0;
@@ -197,9 +221,14 @@ void scanEnglish(benchmark::State& state) {
 }
 
 template <std::size_t language>
-void stemOther(benchmark::State& state) {
+const std::string& otherText() {
   static const std::string text = textOf(otherLanguages[language]);
-  scan(state, otherLanguages[language].name, text, FynLanguageSystem::stemWords);
+  return text;
+}
+
+template <std::size_t language, unsigned flags = FynLanguageSystem::stemWords, std::size_t capacity = 125>
+void stemOther(benchmark::State& state) {
+  scan(state, otherLanguages[language].name, otherText<language>(), flags, capacity);
 }
 
 // What any scan must do at least: look at each byte, and count the words.
@@ -218,15 +247,23 @@ void countWords(benchmark::State& state) {
   state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(text.size()));
 }
 
-constexpr unsigned marked = FynLanguageSystem::keepStopWords, stemmed = FynLanguageSystem::stemWords;
+constexpr unsigned marked = FynLanguageSystem::keepStopWords, stemmed = FynLanguageSystem::stemWords,
+                   compounds = FynLanguageSystem::decompoundWords;
 BENCHMARK(scanEnglish<marked>)->Name("Language/words, stop words marked")->Unit(benchmark::kMillisecond);
 BENCHMARK(scanEnglish<marked | stemmed>)
     ->Name("Language/stems, stop words marked")
     ->Unit(benchmark::kMillisecond);
 BENCHMARK(scanEnglish<stemmed>)->Name("Language/stems without stop words")->Unit(benchmark::kMillisecond);
-BENCHMARK(stemOther<0>)->Name("Language/French stems without stop words")->Unit(benchmark::kMillisecond);
-BENCHMARK(stemOther<1>)->Name("Language/Italian stems without stop words")->Unit(benchmark::kMillisecond);
-BENCHMARK(stemOther<2>)->Name("Language/Spanish stems without stop words")->Unit(benchmark::kMillisecond);
+BENCHMARK(stemOther<0>)->Name("Language/German stems without stop words")->Unit(benchmark::kMillisecond);
+BENCHMARK(stemOther<0, stemmed | compounds>)
+    ->Name("Language/German stems, compounds split")
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(stemOther<0, stemmed | compounds, 100'000>)
+    ->Name("Language/German stems, compounds split, into a long list")
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(stemOther<1>)->Name("Language/French stems without stop words")->Unit(benchmark::kMillisecond);
+BENCHMARK(stemOther<2>)->Name("Language/Italian stems without stop words")->Unit(benchmark::kMillisecond);
+BENCHMARK(stemOther<3>)->Name("Language/Spanish stems without stop words")->Unit(benchmark::kMillisecond);
 BENCHMARK(countWords)->Name("Language/only counting words")->Unit(benchmark::kMillisecond);
 
 }  // namespace

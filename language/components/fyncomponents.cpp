@@ -4,6 +4,7 @@
 #include "language/components/fyncoggenstd8bit.h"
 #include "language/components/fyncollatorstd8bit.h"
 #include "language/components/fyncollatorweighted8bit.h"
+#include "language/components/fyngermandecompounder.h"
 #include "language/components/fyngermanstemmer.h"
 #include "language/components/fynitalianstemmer.h"
 #include "language/components/fynoldlanguagesystem.h"
@@ -19,6 +20,7 @@ void FynRegisterComponents() {
     manager.add(FynDescribe<FynGermanStemmer>());
     manager.add(FynDescribe<FynStemItalian>());
     manager.add(FynDescribe<FynStemCircleNoetics>());
+    manager.add(FynDescribe<FynGermanDecompounder>());
     manager.add(FynDescribe<FynCogGenStd8Bit>());
     manager.add(FynDescribe<FynCollatorStd8Bit>());
     manager.add(FynDescribe<FynCollatorWeighted8Bit>());

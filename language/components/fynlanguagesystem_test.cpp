@@ -212,6 +212,13 @@ TEST_F(LanguageSystemTest, SaysWhatIsWrongWithTheDefinition) {
        "Could not initialized component \"StopWordList\" of type \"MultiByte\", v1.0, from "
        "schema.|Width of characters are different for components \"Standard FYN 8-Bit Language System.\" and "
        "\"Multi-Byte And Wide Character FYN StopWordList\"."},
+      {"Decompounder = ( German )",
+       "Could not initialized component \"Decompounder\" of type \"German\", v1.0, from schema.|Filename is "
+       "missing."},
+      {"Decompounder = ( German << Splits = -1 >> )",
+       "Could not initialized component \"Decompounder\" of type \"German\", v1.0, from schema.|Invalid "
+       "decompounder splits schema value: -1.  Valid values are lookup, unlimited, or a positive "
+       "integer.|Filename is missing."},
       {"StopWordList = ( Standard8Bit none.txt )",
        "Could not initialized component \"StopWordList\" of type \"Standard8Bit\", v1.0, from schema.|Cound "
        "not find file \"none.txt\" anywhere on path \"/database\n" +
@@ -307,11 +314,16 @@ TEST_F(LanguageSystemTest, SplitsCompoundWords) {
   }();
   ASSERT_TRUE(once);
   library_.write("latin1/english/lss.fyn", definition("Decompounder = ( MultiByte )"));
+  library_.write("stop.txt", "the\nallXthe\n");
   ASSERT_EQ(create(english), "");
   FynTokenList tokens(3);
   EXPECT_EQ(scan("dogXcatX12 one theXthe theXdog Loop CATSXa ", tokens,
                  FynLanguageSystem::decompoundWords | FynLanguageSystem::stemWords),
             "dog@0+10im cat@0+10im 12@0+10in one@11+3im dog@23+7im a@31+4i Loop@31+4im CAT@36+6im a@36+6i ");
+
+  EXPECT_EQ(
+      scan("allXthe dogXthe ", tokens, FynLanguageSystem::decompoundWords | FynLanguageSystem::keepStopWords),
+      "allXthe@0+7s dog@8+7i the@8+7s ");
 
   // The room for parts and delimiters is no room for more words: or the list would grow with every scan.
   std::string text;

@@ -43,7 +43,7 @@ class ChangingLanguage : public StorageWorkload {
 
  private:
   const VykPointer<FynLanguageSystem> languages_[2] = {makeShippedLanguage("english"),
-                                                       makeShippedLanguage("german")};
+                                                       makeShippedLanguage("italian")};
 };
 
 const FynPageManagerLayout layout = {.pageSets = {512, 4096, 8192, 16384}, .alignment = 4096};

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "language/components/testing/shippedlanguage.h"
+#include "language/framework/fynlanguagesystemframe.h"
 #include "language/framework/fynstoredlanguagesystem.h"
 #include "platform/testing/temporarydirectory.h"
 
@@ -33,7 +34,7 @@ VykPointer<FynLanguageSystem> storeAndRestore(const VykPointer<FynLanguageSystem
   EXPECT_EQ(file.commit(), nullptr);
 
   EXPECT_EQ(file.start(fynRead), qoTransSuccess);
-  FynLanguageSystemPageMgrIO stored(file, {});
+  FynLanguageSystemPageMgrIO stored(file, VykSearchPath(FYN_RESOURCES));
   EXPECT_EQ(stored.restore(), nullptr);
   EXPECT_EQ(file.commit(), nullptr);
   return stored.languageSystem();
@@ -119,6 +120,27 @@ TEST(RunningText, IsReadAsGerman) {
        "FREUNDLICH FREUNDLICH KIND KINDER ZEITUNG"},
   };
   check("german", cases);
+}
+
+// With the dictionary that is shipped: words that stand in it in each way, and some that only look alike.
+TEST(RunningText, HasItsGermanCompoundsSplit) {
+  const VykPointer<FynLanguageSystem> created = makeShippedLanguage("german");
+  for (const auto& system : {created, storeAndRestore(created)}) {
+    EXPECT_EQ(scan(*system, latin1("Die Haustür im Arbeitsamt, Blumentöpfe am Bildschirm und Schulhöfe "),
+                   FynLanguageSystem::decompoundWords),
+              "HAUS TUER ARBEIT AMT BLUMEN TOEPFE BILDSCHIRM SCHULE HOEFE");
+  }
+
+  // Without it, words could not be searched as they were indexed.
+  std::vector<unsigned char> stored(created->storedSize());
+  FynPackedBuffer buffer(stored);
+  ASSERT_EQ(created->storeOn(buffer), nullptr);
+  buffer.seek(0);
+  const VykPointer<FynLanguageSystem> other(new FynLanguageSystemFrame);
+  EXPECT_EQ(VykResultMessage(other->restoreFrom(VykSearchPath("/nowhere"), buffer), "", "|", ""),
+            "Missing a language system component \"decompounder\" for the database.|Cound not find file "
+            "\"latin1/german/german.dic\" "
+            "anywhere on path \"/nowhere\".");
 }
 
 TEST(RunningText, IsReadAsItalian) {

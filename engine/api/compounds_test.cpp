@@ -1,0 +1,54 @@
+// German databases: a compound is found by its words.
+#include <gtest/gtest.h>
+
+#include "engine/api/testing/apitest.h"
+
+namespace {
+
+TEST_F(ApiDatabaseTest, FindsAndMarksGermanCompoundsByTheirWords) {
+  write("doors.txt", "Die Haust\xFCr klemmt.\nAn der Wand h\xE4ngt ein Bild.\n");
+  write("flowers.txt", "Ein Blumentopf steht im Haus, rot ist die T\xFCr.\n");
+  for (const std::string stemming : {"N", "Y"}) {
+    SCOPED_TRACE(stemming);
+    const std::string name = "german" + stemming;
+    sDatabase* german =
+        make(name, "text (DS)\nlanguage = german\nCharset = latin1\nSTEMMING = " + stemming + "\n");
+    add(german, {"doors.txt", "flowers.txt"});
+    ASSERT_EQ(sCloseDB(german), 1);
+    sDBSTATtag status{};
+    ASSERT_EQ(sOpenDB(environment_, name.c_str(), nullptr, 0, &status), 1) << messages();
+    german = status.handle;
+
+    const struct {
+      const char* query;
+      std::string found;  // documents and the marked bytes in them
+    } cases[] = {
+        {"t\xFCr", "1:4+7 2:42+3 "},
+        {"HAUST\xDCR", "1:4+7 "},
+        {"haus", "1:4+7 2:24+4 "},
+        {"topf and t\xFCr", "2:4+10 2:42+3 "},
+        {"\"blumentopf steht\"", "2:4+10 2:15+5 "},
+        {"blume", ""},
+    };
+    for (const auto& c : cases) {
+      EXPECT_GE(sSearchDB(german, c.query, 0), 0) << messages();
+      sHighlighter* const highlighter = sCreateHighlighterDB(german, c.query, 0);
+      std::string found;
+      for (unsigned docid; sGetHitDocidDB(german, &docid);) {
+        sHIGHLIGHTtag marks[9];
+        const int count = sGetDocHighlights(highlighter, static_cast<int>(docid), 0, marks, 0, 9);
+        std::string marked;
+        for (int i = 0; i < count; ++i) {
+          marked += std::to_string(docid) + ":" + std::to_string(marks[i].fieldOffset) + "+" +
+                    std::to_string(marks[i].length) + " ";
+        }
+        found = marked + found;
+      }
+      EXPECT_EQ(found, c.found) << c.query;
+      EXPECT_EQ(sFreeHighlighter(highlighter), 0);
+    }
+    EXPECT_EQ(sCloseDB(german), 1);
+  }
+}
+
+}  // namespace
