@@ -112,10 +112,10 @@ VykMsg* FynClientDatabase::readQuery(std::string_view text, FynQueryParser::Mode
 }
 
 VykMsg* FynClientDatabase::collect(const FynQueryExpression& query, FynDynArrayPointer& hits) {
-  if (lengthsReadAt_ != indexState()) lengths_.forget();
-  lengthsReadAt_ = indexState();
+  if (memoryIsOf_ != indexState()) memory_.forget();
+  memoryIsOf_ = indexState();
   FynInterrupt interrupt = environment_.interrupt();
-  FynIndexSource source(index(), languageSystem(), lengths_, interrupt);
+  FynIndexSource source(index(), languageSystem(), memory_, interrupt);
   return FynCollectHits(query, FynSearchedFields(settings()), source, schema().postMax(), hits);
 }
 

@@ -94,9 +94,9 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
 
   FynEnvironment& environment_;
   std::unique_ptr<FynQueryParser> parser_;
-  FynStoredLengths lengths_;
-  std::uint32_t lengthsReadAt_ = 0;  // the state of the index
-  FynQueryWords queryWords_;         // of the last search
+  FynSearchMemory memory_;
+  std::uint32_t memoryIsOf_ = 0;  // the state of the index
+  FynQueryWords queryWords_;      // of the last search
   VykPointer<FynHitList> hits_;
   std::unique_ptr<FynHighlighter> highlighter_;  // for the current hits
   FynView document_, lines_;

@@ -137,6 +137,8 @@ class PostingLists : public testing::TestWithParam<std::uint32_t> {
     FynFieldSet fields = FynFieldSet().set();
     if (random_.below(2) == 0) fields.reset(2);
     const auto list = open(value);
+    cache_.forget();
+    if (random_.below(2) == 0) list->share(cache_);
     std::int32_t most = FynDocumentWalk::highest;
     for (;;) {
       ASSERT_EQ(list->seek(most), nullptr);
@@ -181,6 +183,7 @@ class PostingLists : public testing::TestWithParam<std::uint32_t> {
   TemporaryDirectory directory_;
   FynPageManager pages_{VykString(directory_.path("db")), {{64, 256, 1024, 4096, 65536}}, 64};
   RandomData random_{3};
+  FynPostingCache cache_{4000};  // soon full
 };
 
 TEST_P(PostingLists, EqualAModelThroughAllChanges) {
@@ -237,6 +240,23 @@ TEST_P(PostingLists, KeepPlacesWhoseParagraphsGoBack) {
     std::swap(value, next);
     expect(value, all);
   }
+}
+
+TEST(PostingCache, KeepsWhatIsUsed) {
+  const posting first{9, 1, 1, 0, 1}, last{7, 1, 1, 4, 1};
+  const auto piece = std::make_shared<FynPostingPiece>();
+  ASSERT_EQ(piece->locate({FynPostingsValue::medium, 2, first, last, {}, 0, {}}, {}), nullptr);
+  const auto page = [](int n) { return FynPageId{VykFileOffset(1024 * n), 1024}; };
+  FynPostingCache cache(20 * piece->memory());
+  for (int n = 1; n <= 1000; ++n) {
+    cache.keep(page(n), piece);
+    EXPECT_EQ(cache.find(page(1)), piece);
+  }
+  EXPECT_EQ(cache.find(page(1000)), piece);
+  EXPECT_EQ(cache.find(page(900)), nullptr);
+  EXPECT_LE(piece.use_count(), 30);
+  cache.forget();
+  EXPECT_EQ(piece.use_count(), 1);
 }
 
 // New documents go in front, without a look at what is there.

@@ -1,7 +1,5 @@
 #include "index/postings/fynpostinglist.h"
 
-#include <type_traits>
-
 #include "resources/qe2.h"
 
 VykMsg* FynPostingList::open(std::string_view value, std::uint32_t form, FynPageManager& pages,
@@ -14,187 +12,168 @@ VykMsg* FynPostingList::open(std::string_view value, std::uint32_t form, FynPage
 }
 
 VykMsg* FynPostingList::readPage(const FynPageId& page, std::uint32_t from, FynPaddedBytes& bytes) {
-  if (interrupt_ && interrupt_->isAsked()) return VykError(VYK_INTERRUPT);
+  if (isInterrupted()) return VykError(VYK_INTERRUPT);
   if (page.end() > pages_.length()) return VykError(QE2_BAD_DATA);
   bytes.resize(page.size - from);
   return pages_.get(page, from, bytes.data(), page.size - from);
 }
 
-VykMsg* FynPostingList::start() {
-  isStarted_ = true;
-  if (value_.kind == FynPostingsValue::large) {
-    if (VykMsg* message = readPage(value_.page, 0, pieces_)) return message;
-    const unsigned char* cursor = pieces_.begin();
-    std::uint64_t length = 0, number = 0;
-    if (!qoVarintGet(cursor, pieces_.end(), length) || !qoVarintGet(cursor, pieces_.end(), number) ||
-        length == 0 || length > static_cast<std::size_t>(pieces_.end() - cursor)) {
-      return VykError(QE2_BAD_LARGE_1);
-    }
-    piecesBegin_ = static_cast<std::size_t>(cursor - pieces_.begin());
-    piecesEnd_ = piecesBegin_ + length;
-    pieceAt_ = piecesEnd_;  // none yet
+VykMsg* FynPostingList::readDirectory() {
+  if (VykMsg* message = readPage(value_.page, 0, pieces_)) return message;
+  const unsigned char* cursor = pieces_.begin();
+  std::uint64_t length = 0, number = 0;
+  if (!qoVarintGet(cursor, pieces_.end(), length) || !qoVarintGet(cursor, pieces_.end(), number) ||
+      length == 0 || length > static_cast<std::size_t>(pieces_.end() - cursor)) {
+    return VykError(QE2_BAD_LARGE_1);
   }
-  if (VykMsg* message = takePiece(piecesBegin_)) return message;
-  if (piece_.first != value_.first) return VykError(QE2_BAD_FIRST);
-  place_ = {piece_.first, piecesBegin_, 0, piece_.count - 1, 0};
+  nextPiece_ = static_cast<std::size_t>(cursor - pieces_.begin());
+  piecesEnd_ = nextPiece_ + length;
   return nullptr;
+}
+
+VykMsg* FynPostingList::parsePiece(std::size_t at, FynPostingsValue& piece) const {
+  if (VykMsg* message = piece.parse(pieces_.view().substr(at, piecesEnd_ - at), form_)) return message;
+  return piece.kind == FynPostingsValue::large ? VykError(QE2_BAD_DATA) : nullptr;
 }
 
 VykMsg* FynPostingList::pieces(std::vector<FynPostingsValue>& pieces, std::uint32_t& used) {
   if (value_.kind != FynPostingsValue::large) return nullptr;
-  if (VykMsg* message = isStarted_ ? nullptr : start()) return message;
+  if (VykMsg* message = readDirectory()) return message;
   used = static_cast<std::uint32_t>(piecesEnd_);
-  for (std::size_t at = piecesBegin_; at < piecesEnd_; at += pieces.back().size) {
-    if (VykMsg* message = pieces.emplace_back().parse(pieces_.view().substr(at, piecesEnd_ - at), form_)) {
-      return message;
-    }
+  for (std::size_t at = nextPiece_; at < piecesEnd_; at += pieces.back().size) {
+    if (VykMsg* message = parsePiece(at, pieces.emplace_back())) return message;
   }
   return nullptr;
 }
 
-VykMsg* FynPostingList::takePiece(std::size_t begin) {
-  if (begin == pieceAt_ && piece_.size > 0) return nullptr;
-  isLoaded_ = false;
-  pieceAt_ = begin;
-  piece_.size = 0;
-  if (VykMsg* message = piece_.parse(pieces_.view().substr(begin, piecesEnd_ - begin), form_)) return message;
-  return piece_.kind == FynPostingsValue::large ? VykError(QE2_BAD_DATA) : nullptr;
-}
-
-VykMsg* FynPostingList::loadPiece() {
-  if (isLoaded_) return nullptr;
-  isLoaded_ = true;
-  if (piece_.kind == FynPostingsValue::medium) return readPage(piece_.page, piece_.slack, data_);
-  data_.assign(piece_.chain.substr(0, piece_.innerSize()));
-  return nullptr;
-}
-
-VykMsg* FynPostingList::enterNextPiece(Place& place) {
-  if (VykMsg* message = takePiece(place.piece)) return message;
-  const std::int64_t counted = place.before + piece_.count;
-  const posting last = piece_.last;
-  const std::size_t next = place.piece + piece_.size;
-  if (next == piecesEnd_) {
-    if (last != value_.last) return VykError(QE2_BAD_LAST);
-    if (counted != value_.count) return VykError(QE2_BAD_COUNT, value_.count, counted);
-    place.isEnd = true;
+VykMsg* FynPostingList::takePiece() {
+  const bool isFirst = counted_ == 0;
+  if (isFirst && value_.kind != FynPostingsValue::large) {
+    piece_ = value_;
+    nextPiece_ = piecesEnd_;
+    counted_ = piece_.count;
     return nullptr;
   }
-  if (VykMsg* message = takePiece(next)) return message;
-  if (!(last < piece_.first)) return VykError(QE2_BAD_DATA);
-  place = {piece_.first, next, 0, piece_.count - 1, counted};
-  return nullptr;
-}
-
-VykMsg* FynPostingList::advance(Place& place) {
-  if (place.left == 0) return enterNextPiece(place);
-  if (VykMsg* message = takePiece(place.piece)) return message;
-  if (--place.left == 0) {
-    place.at = piece_.last;
+  if (isFirst) {
+    if (VykMsg* message = readDirectory()) return message;
+  }
+  const posting before = piece_.last;
+  if (nextPiece_ == piecesEnd_) {
+    if (before != value_.last) return VykError(QE2_BAD_LAST);
+    if (counted_ != value_.count) return VykError(QE2_BAD_COUNT, value_.count, counted_);
+    isEnd_ = true;
     return nullptr;
   }
-  if (VykMsg* message = loadPiece()) return message;
-  const unsigned char* cursor = data_.begin() + place.behind;
-  if (!qoPostingGetDelta(cursor, place.at) || cursor > data_.end()) return VykError(QE2_BAD_MEDIUM_CONTENTS);
-  place.behind = static_cast<std::size_t>(cursor - data_.begin());
+  if (VykMsg* message = parsePiece(nextPiece_, piece_)) return message;
+  if (isFirst && piece_.first != value_.first) return VykError(QE2_BAD_FIRST);
+  if (!isFirst && !(before < piece_.first)) return VykError(QE2_BAD_DATA);
+  nextPiece_ += piece_.size;
+  counted_ += piece_.count;
   return nullptr;
 }
 
-template <typename Found>
-VykMsg* FynPostingList::passDocument(Place& place, const FynFieldSet& fields, Found&& found) {
-  // Who only counts has the places stepped over.
-  constexpr bool wantsPlaces = !std::is_invocable_v<Found>;
-  const auto tell = [&found](std::int32_t field, std::int32_t position, std::int32_t segment) {
-    if constexpr (wantsPlaces) found(field, position, segment);
-    if constexpr (!wantsPlaces) found();
-  };
-  const std::int32_t document = place.at.doc;
-  do {
-    bool isInside = fields[static_cast<std::size_t>(place.at.field)];
-    if (isInside) tell(place.at.field, place.at.position, place.at.segment);
-    if (VykMsg* message = takePiece(place.piece)) return message;
-    if (place.left > 1) {
-      if (VykMsg* message = loadPiece()) return message;
-      // What stays in the document stands side by side.
-      const unsigned char *cursor = data_.begin() + place.behind, *const end = data_.end();
-      auto field = static_cast<std::uint32_t>(place.at.field);
-      auto position = static_cast<std::uint32_t>(place.at.position);
-      auto segment = static_cast<std::uint32_t>(place.at.segment);
-      std::uint32_t signs = 0;  // of all places and the steps between them
-      std::int32_t left = place.left;
-      for (; left > 1 && *cursor >= 0x80 && cursor < end; --left) {
-        const std::uint32_t tag = *cursor++;
-        const std::uint32_t number = tag & 0x1F ? tag & 0x1F : qoVarintGet32(cursor);
-        std::uint32_t step = number;
-        if (tag >= 0xC0) {
-          if (tag < 0xE0) {
-            segment += number;
-            step = qoVarintGet32(cursor);
-          }
-          position += step;
-        } else {
-          if (number > 255 || (field += number) > 255) return VykError(QE2_BAD_MEDIUM_CONTENTS);
-          isInside = fields[field];
-          if (tag < 0xA0) segment = qoVarintGet32(cursor);
-          position = qoVarintGet32(cursor);
-        }
-        if constexpr (wantsPlaces) signs |= step | position | segment;
-        if (isInside) {
-          tell(static_cast<std::int32_t>(field), static_cast<std::int32_t>(position),
-               static_cast<std::int32_t>(segment));
-        }
-      }
-      if (cursor > end || signs >> 31) return VykError(QE2_BAD_MEDIUM_CONTENTS);
-      place.at.field = static_cast<std::int32_t>(field);
-      if (wantsPlaces) place.at.position = static_cast<std::int32_t>(position);
-      place.at.segment = static_cast<std::int32_t>(segment);
-      place.left = left;
-      place.behind = static_cast<std::size_t>(cursor - data_.begin());
-    }
-    if (VykMsg* message = advance(place)) return message;
-  } while (!place.isEnd && place.at.doc == document);
+VykMsg* FynPostingList::readPiece(const FynPostingsValue& piece, std::string_view& inner) {
+  if (piece.kind == FynPostingsValue::small) {
+    inner = piece.chain.substr(0, piece.innerSize());
+    return nullptr;
+  }
+  VykMsg* message = readPage(piece.page, piece.slack, data_);
+  inner = data_.view();
+  return message;
+}
+
+VykMsg* FynPostingList::locate(const FynPostingsValue& piece, FynPostingCache::Piece& located) {
+  const bool isShared = cache_ && piece.kind == FynPostingsValue::medium;
+  if (isShared && (located = cache_->find(piece.page))) {
+    return isInterrupted() ? VykError(VYK_INTERRUPT) : nullptr;
+  }
+  std::string_view inner;
+  if (VykMsg* message = readPiece(piece, inner)) return message;
+  const auto made = std::make_shared<FynPostingPiece>();
+  if (VykMsg* message = made->locate(piece, inner)) return message;
+  located = made;
+  if (isShared) cache_->keep(piece.page, located);
   return nullptr;
 }
 
 VykMsg* FynPostingList::find(std::int32_t most) {
-  const auto pass = [this](Place& place) { return passDocument(place, {}, [] {}); };
-  if (!isStarted_) {
-    if (VykMsg* message = start()) return message;
-  } else if (knowsNext_) {
-    place_ = next_;
-  } else if (VykMsg* message = pass(place_)) {
-    return message;
-  }
-  knowsNext_ = false;
-  while (!place_.isEnd && place_.at.doc > most) {
-    if (VykMsg* message = takePiece(place_.piece)) return message;
+  for (;;) {
+    if (located_) {
+      number_ = located_->seek(number_, most);
+      if (number_ < located_->size()) {
+        document_ = located_->id(number_);
+        return nullptr;
+      }
+      located_.reset();
+    }
     // A piece that ends before such a document is not even read.
-    if (VykMsg* message = piece_.last.doc > most ? enterNextPiece(place_) : pass(place_)) return message;
+    do {
+      if (VykMsg* message = isEnd_ ? nullptr : takePiece()) return message;
+    } while (!isEnd_ && piece_.last.doc > most);
+    document_ = 0;
+    if (isEnd_) return nullptr;
+    if (VykMsg* message = locate(piece_, located_)) return message;
+    number_ = 0;
   }
-  document_ = place_.isEnd ? 0 : place_.at.doc;
+}
+
+template <typename Use>
+VykMsg* FynPostingList::forEachPart(Use&& use) {
+  if (!use(*located_, number_)) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+  if (number_ + 1 < located_->size()) return nullptr;
+  FynPostingsValue piece;
+  for (std::size_t next = nextPiece_; next < piecesEnd_; next += piece.size) {
+    if (VykMsg* message = parsePiece(next, piece)) return message;
+    if (piece.first.doc != document_) return nullptr;
+    FynPostingCache::Piece located;
+    if (VykMsg* message = locate(piece, located)) return message;
+    if (!use(*located, 0)) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+    if (located->size() > 1) return nullptr;
+  }
   return nullptr;
 }
 
 VykMsg* FynPostingList::count(const FynFieldSet& fields, std::int32_t, std::int32_t& count) {
-  next_ = place_;
-  knowsNext_ = true;
   count = 0;
-  return passDocument(next_, fields, [&count] { ++count; });
+  return forEachPart([&, isEveryField = fields.all()](const FynPostingPiece& piece, std::size_t n) {
+    if (isEveryField) {
+      count += piece[n].count;
+      return true;
+    }
+    return piece.forEachPlace(n, [&](std::int32_t field, std::int32_t, std::int32_t) {
+      count += fields[static_cast<std::size_t>(field)];
+    });
+  });
 }
 
 VykMsg* FynPostingList::places(const FynFieldSet& fields, FynPlaces& places) {
-  next_ = place_;
-  knowsNext_ = true;
-  return passDocument(next_, fields,
-                      [&places](std::int32_t field, std::int32_t position, std::int32_t segment) {
-                        places.push_back({field, position, segment});
-                      });
+  return forEachPart([&](const FynPostingPiece& piece, std::size_t n) {
+    return piece.forEachPlace(n, [&](std::int32_t field, std::int32_t position, std::int32_t segment) {
+      if (fields[static_cast<std::size_t>(field)]) places.push_back({field, position, segment});
+    });
+  });
 }
 
 VykMsg* FynPostingList::next(const posting*& found) {
   found = nullptr;
-  if (place_.isEnd) return nullptr;
-  if (VykMsg* message = isStarted_ ? advance(place_) : start()) return message;
-  if (!place_.isEnd) found = &place_.at;
+  if (left_ > 1) {
+    if (!qoPostingGetDelta(cursor_, at_) || cursor_ > end_) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+    --left_;
+  } else if (left_ == 1) {
+    at_ = piece_.last;
+    left_ = 0;
+  } else {
+    if (VykMsg* message = isEnd_ ? nullptr : takePiece()) return message;
+    if (isEnd_) return nullptr;
+    at_ = piece_.first;
+    left_ = piece_.count - 1;
+    if (left_ > 1) {
+      std::string_view inner;
+      if (VykMsg* message = readPiece(piece_, inner)) return message;
+      cursor_ = reinterpret_cast<const unsigned char*>(inner.data());
+      end_ = cursor_ + inner.size();
+    }
+  }
+  found = &at_;
   return nullptr;
 }

@@ -1,8 +1,7 @@
 // FynPostingList: the stored postings of one word, read one by one or document by document.
 //
-// A list of several pieces reads only those in which something is looked for. Going through documents costs a
-// few nanoseconds a posting: what stands in a document is stepped over, and decoded only when somebody asks
-// for places. Memory is taken for one piece at a time and for the directory of a large list.
+// A list of several pieces reads only those in which something is looked for. Memory is taken for one piece
+// at a time and for the directory of a large list.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +9,7 @@
 #include <string_view>
 
 #include "index/postings/fynoccurrences.h"
-#include "index/postings/fynpostingsvalue.h"
+#include "index/postings/fynpostingcache.h"
 #include "storage/fynpagemanager.h"
 
 // Something that gives postings in the order of lists.
@@ -21,7 +20,7 @@ class FynPostingSource {
   virtual VykMsg* next(const posting*& found) = 0;
 };
 
-// The wish of the application to stop, asked for before each reading from the disk. Once it is there, it
+// The wish of the application to stop, asked for before each piece of a list. Once it is there, it
 // stays.
 class FynInterrupt {
  public:
@@ -39,6 +38,10 @@ class FynPostingList : public FynOccurrences, public FynPostingSource {
   static VykMsg* open(std::string_view value, std::uint32_t form, FynPageManager& pages,
                       FynInterrupt* interrupt, std::unique_ptr<FynPostingList>& list);
 
+  // Takes pages from there that others have read, and leaves its own there. The list must be of the same
+  // state of the index.
+  void share(FynPostingCache& cache) { cache_ = &cache; }
+
   // Not both ways on one list.
   VykMsg* next(const posting*& found) override;
 
@@ -51,47 +54,41 @@ class FynPostingList : public FynOccurrences, public FynPostingSource {
   VykMsg* pieces(std::vector<FynPostingsValue>& pieces, std::uint32_t& used);
 
  private:
-  // A posting and what follows it.
-  struct Place {
-    posting at;
-    std::size_t piece = 0;    // where the value of its piece stands in `pieces_`
-    std::size_t behind = 0;   // where the next posting stands in the data of the piece
-    std::int32_t left = 0;    // how many follow in the piece; the last of them stands in the value
-    std::int64_t before = 0;  // how many stand in the pieces before
-    bool isEnd = false;       // behind the last posting of the list
-  };
-
   FynPostingList(std::int32_t count, FynPageManager& pages, std::uint32_t form, FynInterrupt* interrupt)
       : FynOccurrences(count), pages_(pages), form_(form), interrupt_(interrupt) {}
 
   VykMsg* find(std::int32_t most) override;
-  VykMsg* start();
+  bool isInterrupted() const { return interrupt_ && interrupt_->isAsked(); }
   VykMsg* readPage(const FynPageId& page, std::uint32_t from, FynPaddedBytes& bytes);
-  // Makes the piece that begins there the one at hand.
-  VykMsg* takePiece(std::size_t begin);
-  VykMsg* loadPiece();
-  VykMsg* enterNextPiece(Place& place);
-  VykMsg* advance(Place& place);
-  // Goes from the first posting of a document to that of the next one, and calls `found` with field, position
-  // and segment of those in the fields.
-  template <typename Found>
-  VykMsg* passDocument(Place& place, const FynFieldSet& fields, Found&& found);
+  VykMsg* readDirectory();
+  VykMsg* parsePiece(std::size_t at, FynPostingsValue& piece) const;
+  // Goes on to the next piece, or to the end.
+  VykMsg* takePiece();
+  // Reads what stands between the first posting of a piece and the last.
+  VykMsg* readPiece(const FynPostingsValue& piece, std::string_view& inner);
+  VykMsg* locate(const FynPostingsValue& piece, FynPostingCache::Piece& located);
+  // Calls `use` with each piece that has postings of the document at hand, and its number there.
+  template <typename Use>
+  VykMsg* forEachPart(Use&& use);
 
   FynPageManager& pages_;
   const std::uint32_t form_;
   FynInterrupt* const interrupt_;
+  FynPostingCache* cache_ = nullptr;
 
   FynPostingsValue value_;
   FynPaddedBytes pieces_;  // the values of the pieces, one behind the other
-  std::size_t piecesBegin_ = 0, piecesEnd_ = 0;
+  std::size_t piecesEnd_ = 0;
+  FynPostingsValue piece_;     // the one at hand; none before the first
+  std::size_t nextPiece_ = 0;  // where the next one stands
+  std::int64_t counted_ = 0;   // postings in the pieces up to this one
+  bool isEnd_ = false;
+  FynPaddedBytes data_;  // read last
 
-  FynPostingsValue piece_;  // the one at hand
-  std::size_t pieceAt_ = 0;
-  FynPaddedBytes data_;  // its postings between the first and the last
-  bool isLoaded_ = false;
+  FynPostingCache::Piece located_;  // the piece at hand, for who goes through documents
+  std::size_t number_ = 0;
 
-  bool isStarted_ = false;
-  Place place_;  // the posting that was handed out last, or the first of the document at hand
-  Place next_;   // the first behind that document, once it is known
-  bool knowsNext_ = false;
+  posting at_;                                              // for who goes through postings
+  const unsigned char *cursor_ = nullptr, *end_ = nullptr;  // of what follows in the piece
+  std::int32_t left_ = 0;                                   // how many follow
 };

@@ -15,7 +15,7 @@ constexpr std::size_t enoughToCount = 20;
 
 }  // namespace
 
-VykMsg* FynStoredLengths::get(FynInvFile& index, const FynDocumentLengths*& lengths) {
+VykMsg* FynSearchMemory::lengths(FynInvFile& index, const FynDocumentLengths*& lengths) {
   if (!lengths_) {
     FynDocumentLengths read;
     std::string_view value;
@@ -35,11 +35,11 @@ VykMsg* FynStoredLengths::get(FynInvFile& index, const FynDocumentLengths*& leng
   return nullptr;
 }
 
-FynIndexSource::FynIndexSource(FynInvFile& index, FynLanguageSystem& languageSystem,
-                               FynStoredLengths& lengths, FynInterrupt& interrupt)
+FynIndexSource::FynIndexSource(FynInvFile& index, FynLanguageSystem& languageSystem, FynSearchMemory& memory,
+                               FynInterrupt& interrupt)
     : index_(index),
       languageSystem_(languageSystem),
-      lengths_(lengths),
+      memory_(memory),
       interrupt_(interrupt),
       mostLists_(static_cast<std::size_t>(std::max(FynSystemNumber(mostListsLine, 1000), 10))) {}
 
@@ -47,6 +47,7 @@ VykMsg* FynIndexSource::open(std::string_view value, Owner& found) {
   if (value.empty()) return nullptr;
   std::unique_ptr<FynPostingList> list;
   VykMsg* message = index_.postings(value, &interrupt_, list);
+  list->share(memory_.postings());
   found = std::move(list);
   return message;
 }

@@ -8,21 +8,26 @@
 #include "index/fyninvfile.h"
 #include "query/evaluation/fynqueryexpression.h"
 
-// The lengths of all documents of an index, read when somebody needs them. Whoever keeps them forgets them
-// when the index changes.
-class FynStoredLengths {
+// What searches keep of an index for the next ones. Whoever has it forgets it when the index changes.
+class FynSearchMemory {
  public:
-  VykMsg* get(FynInvFile& index, const FynDocumentLengths*& lengths);
-  void forget() { lengths_.reset(); }
+  // The lengths of all documents, read when somebody needs them.
+  VykMsg* lengths(FynInvFile& index, const FynDocumentLengths*& lengths);
+  FynPostingCache& postings() { return postings_; }
+  void forget() {
+    lengths_.reset();
+    postings_.forget();
+  }
 
  private:
   std::optional<FynDocumentLengths> lengths_;
+  FynPostingCache postings_{std::size_t{32} << 20};
 };
 
 class FynIndexSource : public FynQuerySource {
  public:
   // All must outlive the source, and the nodes that read from it.
-  FynIndexSource(FynInvFile& index, FynLanguageSystem& languageSystem, FynStoredLengths& lengths,
+  FynIndexSource(FynInvFile& index, FynLanguageSystem& languageSystem, FynSearchMemory& memory,
                  FynInterrupt& interrupt);
   virtual ~FynIndexSource() = default;
 
@@ -32,7 +37,7 @@ class FynIndexSource : public FynQuerySource {
                     Owner& found) override;
   VykMsg* findNumbers(std::uint8_t field, Owner& found) override;
   VykMsg* findEveryDocument(Owner& found) override;
-  VykMsg* lengths(const FynDocumentLengths*& lengths) override { return lengths_.get(index_, lengths); }
+  VykMsg* lengths(const FynDocumentLengths*& lengths) override { return memory_.lengths(index_, lengths); }
 
  private:
   VykMsg* findList(std::string_view key, Owner& found);
@@ -42,7 +47,7 @@ class FynIndexSource : public FynQuerySource {
 
   FynInvFile& index_;
   FynLanguageSystem& languageSystem_;
-  FynStoredLengths& lengths_;
+  FynSearchMemory& memory_;
   FynInterrupt& interrupt_;
   const std::size_t mostLists_;
 };

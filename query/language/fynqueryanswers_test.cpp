@@ -74,7 +74,7 @@ class QueryAnswers : public QueryTest {
     FynQueryExpression query;
     EXPECT_EQ(FynQueryBuilder(*english_, *schema_).build(stream, query), nullptr);
     FynInterrupt interrupt;
-    FynIndexSource source(*index_, *english_, lengths_, interrupt);
+    FynIndexSource source(*index_, *english_, memory_, interrupt);
     FynQueryNode::Owner node;
     EXPECT_EQ(FynMakeQueryNode(query, FynSearchedFields(*schema_), source, node), nullptr);
     std::string found;
@@ -92,7 +92,7 @@ class QueryAnswers : public QueryTest {
   std::int32_t documents_ = 0;
   std::map<std::string, std::set<posting>> words_;
   std::unique_ptr<FynInvFile> index_;
-  FynStoredLengths lengths_;
+  FynSearchMemory memory_;
 };
 
 TEST_F(QueryAnswers, AreTheDocumentsThatFit) {

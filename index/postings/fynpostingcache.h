@@ -1,0 +1,54 @@
+// FynPostingCache: the pieces of lists that searches have read last. They hold as long as the index stays as
+// it is; whoever keeps a cache forgets them when it changes.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <utility>
+
+#include "index/postings/fynpostingpiece.h"
+
+class FynPostingCache {
+ public:
+  using Piece = std::shared_ptr<const FynPostingPiece>;
+
+  // So many bytes at most, not counting what is still in use.
+  explicit FynPostingCache(std::size_t limit) : limit_(limit) {}
+
+  // Null for one that isn't there.
+  Piece find(const FynPageId& page) {
+    const std::uint64_t key = page.offset.magnitude();
+    if (const auto found = recent_.find(key); found != recent_.end()) return found->second;
+    const auto found = older_.find(key);
+    if (found == older_.end()) return nullptr;
+    Piece piece = std::move(found->second);
+    older_.erase(found);
+    keep(page, piece);
+    return piece;
+  }
+
+  void keep(const FynPageId& page, Piece piece) {
+    // What nobody has asked for since the last time goes.
+    if (size_ > limit_ / 2) {
+      older_ = std::exchange(recent_, {});
+      size_ = 0;
+    }
+    size_ += piece->memory();
+    recent_[page.offset.magnitude()] = std::move(piece);
+  }
+
+  void forget() {
+    recent_.clear();
+    older_.clear();
+    size_ = 0;
+  }
+
+ private:
+  using Pieces = std::unordered_map<std::uint64_t, Piece>;  // by the offset of the page
+
+  const std::size_t limit_;
+  Pieces recent_, older_;
+  std::size_t size_ = 0;  // of the recent ones
+};
