@@ -17,7 +17,7 @@ std::int32_t deeper(std::int32_t splits) {
 void FynGermanCracker::crack(std::string_view word, std::int32_t splits, Parts& parts) {
   parts.clear();
   failures_.clear();
-  if (word.size() <= FynGermanDictionary::longestWord) split(word, dictionary_->find(word), splits, parts);
+  if (word.size() <= FynGermanDictionary::longestWord) split(word, dictionary_.find(word), splits, parts);
 }
 
 bool FynGermanCracker::split(std::string_view word, const Word* known, std::int32_t splits, Parts& parts) {
@@ -30,7 +30,7 @@ bool FynGermanCracker::split(std::string_view word, const Word* known, std::int3
 // with HAUSTUER, or as that does.
 bool FynGermanCracker::splitAsNeighbour(std::string_view word, const Word& known, std::int32_t splits,
                                         Parts& parts) {
-  const Word* const neighbour = dictionary_->before(known);
+  const Word* const neighbour = dictionary_.before(known);
   if (!neighbour || neighbour->text.size() < shortestPart) return false;
   const std::size_t start = parts.size();
   std::string_view tail = word;
@@ -52,7 +52,7 @@ bool FynGermanCracker::splitAsNeighbour(std::string_view word, const Word& known
 bool FynGermanCracker::search(std::string_view word, std::int32_t splits, Parts& parts) {
   const Failure failure{word.data(), word.size(), splits};
   if (std::ranges::find(failures_, failure) != failures_.end()) return false;
-  const Word* head = dictionary_->findHead(word, word.size() - shortestPart);
+  const Word* head = dictionary_.findHead(word, word.size() - shortestPart);
   for (; head && head->text.size() >= shortestPart; head = head->head) {
     const auto start = static_cast<std::ptrdiff_t>(parts.size());
     if (splitTail(word.substr(head->text.size()), splits, parts) == Tail::none) continue;
@@ -66,12 +66,12 @@ bool FynGermanCracker::search(std::string_view word, std::int32_t splits, Parts&
 }
 
 FynGermanCracker::Tail FynGermanCracker::splitTail(std::string_view tail, std::int32_t splits, Parts& parts) {
-  const Word* known = dictionary_->find(tail);
+  const Word* known = dictionary_.find(tail);
   bool isSplit = tail.size() >= shortestCompound && split(tail, known, deeper(splits), parts);
   const bool mayBeLinked = tail.size() > shortestCompound && (tail[0] == 'S' || tail[0] == 'N');
   if (!known && !isSplit && mayBeLinked) {
     tail.remove_prefix(1);
-    known = dictionary_->find(tail);
+    known = dictionary_.find(tail);
     isSplit = split(tail, known, deeper(splits), parts);
   }
   if (known && !isSplit) parts.push_back(tail);

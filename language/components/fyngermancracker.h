@@ -5,9 +5,7 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "language/components/fyngermandictionary.h"
@@ -16,10 +14,9 @@ class FynGermanCracker {
  public:
   using Parts = std::vector<std::string_view>;
 
-  explicit FynGermanCracker(std::shared_ptr<const FynGermanDictionary> dictionary)
-      : dictionary_(std::move(dictionary)) {}
+  explicit FynGermanCracker(const FynGermanDictionary& dictionary) : dictionary_(dictionary) {}
 
-  // The parts of a word; none when it does not come apart. They hold as long as the word and the cracker.
+  // The parts of a word; none when it does not come apart. They hold as long as the word.
   // `splits` is how often one part may be split again. Below 0 there is no limit; with 0 only those words
   // come apart of which the dictionary says so.
   void crack(std::string_view word, std::int32_t splits, Parts& parts);
@@ -34,7 +31,7 @@ class FynGermanCracker {
   enum class Tail { none, compound, word };
   Tail splitTail(std::string_view tail, std::int32_t splits, Parts& parts);
 
-  std::shared_ptr<const FynGermanDictionary> dictionary_;
+  const FynGermanDictionary& dictionary_;
   // What the search could not split in the current word: or it would try each ending again for each way to
   // split what stands before it.
   struct Failure {

@@ -19,10 +19,10 @@ class GermanCracker : public testing::Test {
                     int splits = -1) {
     const VykString file(directory_.path("words" + std::to_string(++files_) + ".dic"));
     EXPECT_EQ(FynGermanDictionary::make(file, words), nullptr);
-    std::shared_ptr<const FynGermanDictionary> dictionary;
+    const FynGermanDictionary* dictionary = nullptr;
     EXPECT_EQ(FynGermanDictionary::open(file, dictionary), nullptr);
     std::filesystem::remove(file.c_str());
-    FynGermanCracker cracker(dictionary);
+    FynGermanCracker cracker(*dictionary);
     FynGermanCracker::Parts parts{"left over"};
     cracker.crack(word, splits, parts);
     std::string text;
@@ -136,7 +136,7 @@ TEST_F(GermanCracker, EndsSoonWithAnyWord) {
 
 TEST_F(GermanCracker, NeedsADictionary) {
   EXPECT_EQ(crack({}, "HAUSTUER"), "") << "an empty one";
-  std::shared_ptr<const FynGermanDictionary> dictionary;
+  const FynGermanDictionary* dictionary = nullptr;
   for (const std::string& text : {""s, std::string(1000, 'x')}) {
     const VykString file(directory_.write("other.dic", text));
     EXPECT_EQ(VykResultCode(FynGermanDictionary::open(file, dictionary)), LSS_GDICT_OPEN);

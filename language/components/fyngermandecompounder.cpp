@@ -20,9 +20,9 @@ VykMsg* FynGermanDecompounder::createFromDef(const VykSearchPath& path, const Fy
 VykMsg* FynGermanDecompounder::open(const VykSearchPath& path) {
   VykString fileName;
   if (VykMsg* message = findDataFile(path, dictionary_, fileName)) return message;
-  std::shared_ptr<const FynGermanDictionary> dictionary;
+  const FynGermanDictionary* dictionary = nullptr;
   if (VykMsg* message = FynGermanDictionary::open(fileName, dictionary)) return message;
-  cracker_.emplace(std::move(dictionary));
+  cracker_.emplace(*dictionary);
   return nullptr;
 }
 

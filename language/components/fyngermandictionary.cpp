@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <memory>
 
 #include "resources/iss.h"
 #include "resources/lss.h"
@@ -62,16 +63,16 @@ bool FynGermanDecomp::appendTo(std::vector<std::string_view>& parts) const {
   return record_.size() > 2;
 }
 
-VykMsg* FynGermanDictionary::open(const VykString& fileName,
-                                  std::shared_ptr<const FynGermanDictionary>& dictionary) {
-  static std::map<VykString, std::weak_ptr<const FynGermanDictionary>> all;
-  std::weak_ptr<const FynGermanDictionary>& known = all[fileName];
-  dictionary = known.lock();
-  if (dictionary) return nullptr;
-  const auto made = std::make_shared<FynGermanDictionary>();
-  if (VykMsg* cause = made->read(fileName)) return VykError(cause, LSS_GDICT_OPEN);
-  made->index();
-  known = dictionary = made;
+VykMsg* FynGermanDictionary::open(const VykString& fileName, const FynGermanDictionary*& dictionary) {
+  static std::map<VykString, std::unique_ptr<const FynGermanDictionary>> all;
+  std::unique_ptr<const FynGermanDictionary>& known = all[fileName];
+  if (!known) {
+    auto made = std::make_unique<FynGermanDictionary>();
+    if (VykMsg* cause = made->read(fileName)) return VykError(cause, LSS_GDICT_OPEN);
+    made->index();
+    known = std::move(made);
+  }
+  dictionary = known.get();
   return nullptr;
 }
 
@@ -80,6 +81,7 @@ VykMsg* FynGermanDictionary::read(const VykString& fileName) {
   if (VykMsg* cause = start(file, fynRead)) return cause;
   FynBTreeFile tree(treeName, &file, 0);
   if (VykMsg* cause = start(file, tree, fynRead)) return cause;
+  words_.reserve(std::min<std::size_t>(tree.numKeys(), file.length().magnitude() / 4));
   VykMsg* cause = tree.numKeys() == 0 ? nullptr : tree.seek(0, 0);
   for (std::uint32_t i = 0; !cause && i < tree.numKeys(); ++i) {
     std::string_view text, record;

@@ -1,15 +1,14 @@
 // FynGermanDictionary: the words that German compounds are made of, spelled as the language system leaves
 // them. For each it may say how the word comes apart, or that it does not.
 //
-// The file is a storage file with one B-tree, "FynGermanDictionary". It is read when it is opened, once for
-// all who use it at the same time, and closed again: nobody waits for it, and looking up a word costs no more
-// than a few bytes of memory.
+// The file is a storage file with one B-tree, "FynGermanDictionary". The first who opens it reads it as a
+// whole and closes it again; what was read stays until the process ends. So databases keep no file open for
+// it, and share a few megabytes.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <memory_resource>
 #include <span>
 #include <string>
@@ -51,7 +50,7 @@ class FynGermanDictionary {
     const Word* head = nullptr;  // the longest word with which this one begins
   };
 
-  static VykMsg* open(const VykString& fileName, std::shared_ptr<const FynGermanDictionary>& dictionary);
+  static VykMsg* open(const VykString& fileName, const FynGermanDictionary*& dictionary);
   // Makes a file of words and their records.
   static VykMsg* make(const VykString& fileName, const std::map<std::string, std::string>& words);
 
