@@ -29,6 +29,7 @@ TEST_F(ApiDatabaseTest, FindsAndMarksGermanCompoundsByTheirWords) {
         {"topf and t\xFCr", "2:4+10 2:42+3 "},
         {"\"blumentopf steht\"", "2:4+10 2:15+5 "},
         {"blume", ""},
+        {"blument*", ""},
     };
     for (const auto& c : cases) {
       EXPECT_GE(sSearchDB(german, c.query, 0), 0) << messages();

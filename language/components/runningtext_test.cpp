@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "language/components/fyngermandictionary.h"
 #include "language/components/testing/shippedlanguage.h"
 #include "language/framework/fynlanguagesystemframe.h"
 #include "language/framework/fynstoredlanguagesystem.h"
@@ -25,7 +26,8 @@ std::string latin1(const std::string& utf8) {
   return text;
 }
 
-VykPointer<FynLanguageSystem> storeAndRestore(const VykPointer<FynLanguageSystem>& system) {
+VykPointer<FynLanguageSystem> storeAndRestore(const VykPointer<FynLanguageSystem>& system,
+                                              const std::string& libraryDirectory = FYN_RESOURCES) {
   const TemporaryDirectory directory;
   FynPageManager file(VykString(directory.path("main.db")), {{64, 1024, 16384, 65536}}, 64);
   EXPECT_EQ(file.start(fynWrite), qoTransSuccess);
@@ -34,7 +36,7 @@ VykPointer<FynLanguageSystem> storeAndRestore(const VykPointer<FynLanguageSystem
   EXPECT_EQ(file.commit(), nullptr);
 
   EXPECT_EQ(file.start(fynRead), qoTransSuccess);
-  FynLanguageSystemPageMgrIO stored(file, VykSearchPath(FYN_RESOURCES));
+  FynLanguageSystemPageMgrIO stored(file, VykSearchPath(VykString(libraryDirectory)));
   EXPECT_EQ(stored.restore(), nullptr);
   EXPECT_EQ(file.commit(), nullptr);
   return stored.languageSystem();
@@ -141,6 +143,35 @@ TEST(RunningText, HasItsGermanCompoundsSplit) {
             "Missing a language system component \"decompounder\" for the database.|Cound not find file "
             "\"latin1/german/german.dic\" "
             "anywhere on path \"/nowhere\".");
+}
+
+TEST(RunningText, HasCompoundsSplitAsDeepAsItsDefinitionSays) {
+  const TemporaryDirectory library;
+  std::filesystem::copy(FYN_RESOURCES "/latin1", library.path("latin1"),
+                        std::filesystem::copy_options::recursive);
+  const std::string whole = FynGermanDecomp::record({});
+  ASSERT_EQ(FynGermanDictionary::make(VykString(library.path("own.dic")),
+                                      {{"BAUM", whole}, {"HAUS", whole}, {"HOF", whole}, {"TUER", whole}}),
+            nullptr);
+  std::string definition = library.read("latin1/german/lss.fyn");
+  std::size_t start = definition.find("latin1/german/german.dic"), end = definition.find(">>", start);
+  const struct {
+    std::string splits, words;
+  } cases[] = {{"", "BAUM HAUS TUER HOF HAUS"},
+               {"Splits = Unlimited", "BAUM HAUS TUER HOF HAUS"},
+               {"Splits = 1", "BAUMHAUSTUER HOF HAUS"},
+               {"Splits = LookUp", "BAUMHAUSTUER HOFHAUS"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.splits);
+    const std::string own = "own.dic " + c.splits + " ";
+    definition.replace(start, end - start, own);
+    end = start + own.size();
+    library.write("latin1/german/lss.fyn", definition);
+    const VykPointer<FynLanguageSystem> created = makeShippedLanguage("german", library.path());
+    for (const auto& system : {created, storeAndRestore(created, library.path())}) {
+      EXPECT_EQ(scan(*system, "Baumhaustuer Hofhaus ", FynLanguageSystem::decompoundWords), c.words);
+    }
+  }
 }
 
 TEST(RunningText, IsReadAsItalian) {
@@ -252,25 +283,28 @@ TEST(RunningText, HoldsWordsOfAnyLengthAtAnyPlace) {
   }
 }
 
-// A list that has been through a text has all the room that the next one needs.
+// Lists that have been through a text have all the room that the next one needs.
 TEST(RunningText, IsScannedWithoutNewMemory) {
   const VykPointer<FynLanguageSystem> german = makeShippedLanguage("german");
   const std::string text =
-      latin1("Die Straßen über den Flüssen führten zu den schönen Häusern am Fuß des Berges. ");
-  FynTextBuffer buffer;
-  constexpr std::size_t words = 10;
-  FynTokenList tokens(words);
-  const auto memoryAfterScan = [&] {
-    std::int32_t firstTruncated = 0;
-    EXPECT_EQ(buffer.assign(text), nullptr);
-    EXPECT_EQ(german->scanTokens(buffer, tokens, firstTruncated, FynLanguageSystem::stemWords), nullptr);
-    std::set<const void*> blocks{buffer.data()};
-    for (std::size_t i = 0; i < words; ++i) blocks.insert(tokens[i].text().data());
-    return blocks;
-  };
-  const std::set<const void*> blocks = memoryAfterScan();
-  EXPECT_GT(blocks.size(), 5U);
-  for (int i = 0; i < 10; ++i) EXPECT_EQ(memoryAfterScan(), blocks);
+      latin1("Die Haustür führte über den Fluss zu den schönen Häusern am Fuß des Berges. ");
+  for (const unsigned flags : {0U, unsigned{FynLanguageSystem::decompoundWords}}) {
+    FynTextBuffer buffer;
+    FynTokenList tokens(10);
+    std::set<const void*> blocks;
+    std::size_t known = 0;
+    for (int i = 0; i < 20; ++i) {
+      std::int32_t firstTruncated = 0;
+      ASSERT_EQ(buffer.assign(text), nullptr);
+      ASSERT_EQ(german->scanTokens(buffer, tokens, firstTruncated, flags | FynLanguageSystem::stemWords),
+                nullptr);
+      blocks.insert(buffer.data());
+      for (std::size_t word = 0; word < tokens.count(); ++word) blocks.insert(tokens[word].text().data());
+      if (i == 10) known = blocks.size();
+    }
+    EXPECT_GT(known, 5U);
+    EXPECT_EQ(blocks.size(), known) << flags;
+  }
 }
 
 }  // namespace
