@@ -67,6 +67,8 @@ bool FynGermanCracker::search(std::string_view word, std::int32_t splits, Parts&
 
 FynGermanCracker::Tail FynGermanCracker::splitTail(std::string_view tail, std::int32_t splits, Parts& parts) {
   const Word* known = dictionary_.find(tail);
+  // A short form that stands for a word only begins compounds: END is in many words, and seldom their end.
+  if (known && tail.size() < shortestCompound && known->decomp.hasParts()) return Tail::none;
   bool isSplit = tail.size() >= shortestCompound && split(tail, known, deeper(splits), parts);
   const bool mayBeLinked = tail.size() > shortestCompound && (tail[0] == 'S' || tail[0] == 'N');
   if (!known && !isSplit && mayBeLinked) {

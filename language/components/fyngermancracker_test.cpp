@@ -58,6 +58,8 @@ TEST_F(GermanCracker, SplitsWhatIsMadeOfWords) {
       {"STAUBECKENHAUS", "STAU BECKEN HAUS"},
       {"SCHULHOF", "SCHULE HOF"},
       {"ARBEITSAMT", "ARBEIT AMT"},
+      {"HAUSARBEITS", "HAUS ARBEIT"},
+      {"HAUSSCHUL", ""},
       // S and N may link two words, where the second one is not short, and no other letter may.
       {"BILDSZIMMER", "BILD ZIMMER"},
       {"BILDSAMT", ""},

@@ -60,7 +60,7 @@ bool FynGermanDecomp::appendTo(std::vector<std::string_view>& parts) const {
   for (std::size_t at = 2; at < record_.size(); at += parts.back().size() + 1) {
     parts.push_back(record_.substr(at + 1, static_cast<unsigned char>(record_[at])));
   }
-  return record_.size() > 2;
+  return hasParts();
 }
 
 VykMsg* FynGermanDictionary::open(const VykString& fileName, const FynGermanDictionary*& dictionary) {

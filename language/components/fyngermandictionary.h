@@ -32,6 +32,7 @@ class FynGermanDecomp {
 
   // Whether it is settled how the word comes apart, or that it does not.
   bool isCracked() const { return !record_.empty(); }
+  bool hasParts() const { return record_.size() > 2; }
   // Adds the parts, and says whether there are any.
   bool appendTo(std::vector<std::string_view>& parts) const;
 

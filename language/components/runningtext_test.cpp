@@ -174,6 +174,37 @@ TEST(RunningText, HasCompoundsSplitAsDeepAsItsDefinitionSays) {
   }
 }
 
+// What goes wrong first when words are added to the list: compounds cut where another word begins, and words
+// that only look like compounds.
+TEST(RunningText, SplitsGermanWordsWhereReadersWould) {
+  const struct {
+    const char *text, *parts;
+  } cases[] = {
+      {"Befehlszeilenoptionen Wörterbücher Haustürschlüssel Steuererklärung Ölwechsel",
+       "BEFEHL ZEILEN OPTIONEN WOERTER BUECHER HAUS TUER SCHLUESSEL STEUER ERKLAERUNG OEL WECHSEL"},
+      {"Dateisystems Benutzernamens Paketverwaltungsprogramm",
+       "DATEI SYSTEM BENUTZER NAME PAKET VERWALTUNG PROGRAMM"},
+      // Other words meet there, too.
+      {"Wassersport Käsesorten Schneesturm Motorsteuerung Bilderstellung Texterkennung",
+       "WASSER SPORT KAESE SORTEN SCHNEE STURM MOTOR STEUERUNG BILD ERSTELLUNG TEXT ERKENNUNG"},
+      {"Staubecken Wachstube Benutzerinformation Druckerzeugnis",
+       "STAU BECKEN WACH STUBE BENUTZER INFORMATION DRUCK ERZEUGNIS"},
+      // Endings that are words, too.
+      {"Endpunkt Dateiende Bargeld springende lesbar fehlerhafte arbeitslos wirksamen",
+       "ENDE PUNKT DATEI ENDE BAR GELD SPRINGENDE LESBAR FEHLERHAFTE ARBEITSLOS WIRKSAMEN"},
+      {"Unterverzeichnis unterbrechen unterstützende", "UNTERE VERZEICHNIS UNTERBRECHEN UNTERSTUETZENDE"},
+      // Their first part alone is a stop word.
+      {"Warenhaus Zwischenspeicher", "WARE HAUS DAZWISCHEN SPEICHER"},
+      {"übersetzen Verarbeitung zugewiesen einzugreifen Beinhaltung vereinbarten klimatische amerikanische",
+       "UEBERSETZEN VERARBEITUNG ZUGEWIESEN EINZUGREIFEN BEINHALTUNG VEREINBARTEN KLIMATISCHE AMERIKANISCHE"},
+      {"background documentation everything subversion", "BACKGROUND DOCUMENTATION EVERYTHING SUBVERSION"},
+  };
+  const VykPointer<FynLanguageSystem> german = makeShippedLanguage("german");
+  for (const auto& c : cases) {
+    EXPECT_EQ(scan(*german, latin1(c.text + " "s), FynLanguageSystem::decompoundWords), c.parts);
+  }
+}
+
 TEST(RunningText, IsReadAsItalian) {
   const std::vector<Case> cases = {
       {"La libertà è bella: le libertà dell'uomo, un'informazione e le informazioni.",
