@@ -61,6 +61,10 @@ TEST_F(HitList, HandsOutByRelevanceOrAsFound) {
   found->setHits(makeHits({7, 9, 7, 60000}));
   EXPECT_EQ(documentsOf(*ranked), (std::vector<std::uint32_t>{1, 3, 4, 2}));
   EXPECT_EQ(documentsOf(*found), (std::vector<std::uint32_t>{4, 3, 2, 1}));
+  EXPECT_FALSE(ranked->isInSearchOrder());
+  EXPECT_TRUE(found->isInSearchOrder());
+  EXPECT_TRUE(found->swap(0, 1));
+  EXPECT_FALSE(found->isInSearchOrder());
 }
 
 TEST_F(HitList, OrdersPageByPageAsAtOnce) {

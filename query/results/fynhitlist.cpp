@@ -85,6 +85,7 @@ bool FynHitList::swap(std::int32_t n, std::int32_t other) {
   FynHit one, two;
   // Once all are in order, no later sort undoes it.
   orderUpTo(size());
+  ordered_ = size();
   return hit(n, one) && hit(other, two) && qoDynArrayPut(*hits_, &one, other) &&
          qoDynArrayPut(*hits_, &two, n);
 }

@@ -36,6 +36,8 @@ class FynHitList : public VykReference {
   void setHits(FynDynArrayPointer hits);
   void releaseHits();
   const FynDynArrayPointer& hits() const { return hits_; }
+  // Whether they still lie as the search found them.
+  bool isInSearchOrder() const { return ordered_ == 0; }
   // 0 without hits; and how many there were when they were found.
   std::int32_t size() const { return hits_ ? qoDynArrayCount(*hits_) : 0; }
   std::int32_t hitCount() const { return hitCount_; }
@@ -72,6 +74,6 @@ class FynHitList : public VykReference {
   FynDynArrayPointer hits_;
   std::int32_t hitCount_ = 0;
   std::vector<std::uint32_t> ranks_;
-  std::int32_t ordered_ = 0;  // of a ranked list: so many are in their final order
+  std::int32_t ordered_ = 0;  // so many were put in their final order
   bool ranked_;
 };
