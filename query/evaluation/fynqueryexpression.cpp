@@ -10,7 +10,8 @@ constexpr std::int32_t postingsOfARange = 1'000'000;  // it scores as a word tha
 
 // The gap that is left when the word between two gaps drops out.
 FynGap joined(const FynGap& before, const FynGap& after) {
-  if (before.kind == after.kind) return {before.kind, before.distance + after.distance - 1};
+  // Side by side stays side by side, and one paragraph one paragraph.
+  if (before.kind == after.kind) return {before.kind, std::max(before.distance + after.distance - 1, 0)};
   if (before.kind == FynGap::same)
     return {FynGap::same, before.distance + after.distance / wordsOfAParagraph};
   if (after.kind == FynGap::same) return {FynGap::same, after.distance + before.distance / wordsOfAParagraph};
@@ -19,10 +20,10 @@ FynGap joined(const FynGap& before, const FynGap& after) {
 
 // What an operand has come to.
 struct Part {
-  FynQueryExpression::Kind kind =
-      FynQueryExpression::nothing;  // or ignored, everything; any other has a node
-  FynQueryNode::Owner node;
+  enum Kind { nothing, ignored, everything, documents } kind = nothing;
+  FynQueryNode::Owner node;  // of documents
   std::int32_t weight = 1;
+  bool isNegated = false;  // it stands for all documents but these
 };
 
 class Maker {
@@ -31,14 +32,19 @@ class Maker {
 
   // With places, whoever asks for the node asks for these too.
   VykMsg* make(const FynQueryExpression& query, bool withPlaces, Part& part) {
-    part = {query.kind, nullptr, query.weight};
+    part = {};
+    part.weight = query.weight;
     VykMsg* message = nullptr;
     switch (query.kind) {
       case FynQueryExpression::nothing:
-      case FynQueryExpression::ignored:
-      case FynQueryExpression::everything:
       case FynQueryExpression::feedback:
       case FynQueryExpression::likeDocument:
+        return nullptr;
+      case FynQueryExpression::ignored:
+        part.kind = Part::ignored;
+        return nullptr;
+      case FynQueryExpression::everything:
+        part.kind = Part::everything;
         return nullptr;
       case FynQueryExpression::savedHits: {
         const FynDocumentLengths* lengths = nullptr;
@@ -54,18 +60,27 @@ class Maker {
         message = makeRange(query, withPlaces, part.node);
         break;
       case FynQueryExpression::all:
+      case FynQueryExpression::without:
         return makeAll(query, withPlaces, part);
       case FynQueryExpression::any:
         return makeAny(query, withPlaces, part);
       case FynQueryExpression::chain:
         return makeChain(query, part);
-      case FynQueryExpression::without:
-        return makeWithout(query, withPlaces, part);
       case FynQueryExpression::notSame:
         return makeNotSame(query, part);
     }
-    if (!part.node) part.kind = FynQueryExpression::nothing;
+    if (part.node) part.kind = Part::documents;
     return message;
+  }
+
+  // Makes the node of all other documents, when the part is negated.
+  VykMsg* settle(Part& part) {
+    if (!part.isNegated) return nullptr;
+    FynQueryNode::Owner others;
+    if (VykMsg* message = makeEverything(others)) return message;
+    if (others && part.node) others = std::make_unique<FynNotNode>(std::move(others), std::move(part.node));
+    part = {others ? Part::documents : Part::nothing, std::move(others)};
+    return nullptr;
   }
 
   VykMsg* makeEverything(FynQueryNode::Owner& node) {
@@ -111,58 +126,65 @@ class Maker {
     return nullptr;
   }
 
-  VykMsg* makeAll(const FynQueryExpression& query, bool withPlaces, Part& result) {
-    std::vector<FynOperandNode> operands;
-    std::vector<const FynQueryExpression*> unwanted;
-    bool hasEverything = false;
-    for (const FynQueryExpression& operand : query.parts) {
-      // What only says what must not be there is taken from what the others find.
-      if (isNegation(operand)) {
-        for (std::size_t i = 1; i < operand.parts.size(); ++i) unwanted.push_back(&operand.parts[i]);
-        continue;
-      }
-      Part part;
-      if (VykMsg* message = make(operand, withPlaces, part)) return message;
-      if (part.kind == FynQueryExpression::nothing) {
-        result = {FynQueryExpression::nothing, nullptr, query.weight};
-        return nullptr;
-      }
-      hasEverything |= part.kind == FynQueryExpression::everything;
-      if (part.node) operands.push_back({std::move(part.node), part.weight});
-    }
-    result.kind = FynQueryExpression::all;
-    if (operands.empty()) {
-      result.kind = hasEverything ? FynQueryExpression::everything : FynQueryExpression::ignored;
-    } else if (operands.size() == 1) {
-      result.weight = std::max(operands[0].weight, 1) * std::max(query.weight, 1);
+  // A single operand needs no node around it.
+  template <typename Node>
+  static void join(std::vector<FynOperandNode> operands, Part& result) {
+    result.kind = Part::documents;
+    if (operands.size() == 1) {
       result.node = std::move(operands[0].node);
+      result.weight = operands[0].weight;
     } else {
-      result.node = std::make_unique<FynAndNode>(std::move(operands));
+      result.node = std::make_unique<Node>(std::move(operands));
     }
-    return takeOut(unwanted, result);
+  }
+
+  // Documents with each part, or with the first one and without the others. To be without what is negated
+  // means to be with it.
+  VykMsg* makeAll(const FynQueryExpression& query, bool withPlaces, Part& result) {
+    std::vector<FynOperandNode> wanted, unwanted;
+    bool hasEverything = false, hasNegation = false;
+    for (std::size_t i = 0; i < query.parts.size(); ++i) {
+      Part part;
+      if (VykMsg* message = make(query.parts[i], withPlaces, part)) return message;
+      if (part.kind == Part::ignored) continue;
+      const bool isWanted = (query.kind == FynQueryExpression::all || i == 0) != part.isNegated;
+      if (part.kind == (isWanted ? Part::nothing : Part::everything)) return nullptr;
+      (isWanted ? hasEverything : hasNegation) = true;
+      if (part.node) (isWanted ? wanted : unwanted).push_back({std::move(part.node), part.weight});
+    }
+    if (wanted.empty()) {
+      result.kind = hasNegation ? Part::nothing : hasEverything ? Part::everything : Part::ignored;
+      result.isNegated = hasNegation;
+      if (!unwanted.empty()) join<FynOrNode>(std::move(unwanted), result);
+      return nullptr;
+    }
+    join<FynAndNode>(std::move(wanted), result);
+    if (unwanted.empty()) return nullptr;
+    Part others;
+    join<FynOrNode>(std::move(unwanted), others);
+    result.node = std::make_unique<FynNotNode>(std::move(result.node), std::move(others.node));
+    return nullptr;
   }
 
   VykMsg* makeAny(const FynQueryExpression& query, bool withPlaces, Part& result) {
-    std::vector<FynOperandNode> operands;
-    bool hasIgnored = false, hasEverything = false;
+    std::vector<Part> parts;
     for (const FynQueryExpression& operand : query.parts) {
       Part part;
       if (VykMsg* message = make(operand, withPlaces, part)) return message;
-      hasIgnored |= part.kind == FynQueryExpression::ignored;
-      hasEverything |= part.kind == FynQueryExpression::everything;
+      if (part.kind == Part::documents || part.isNegated) {
+        parts.push_back(std::move(part));
+      } else {
+        result.kind = std::max(result.kind, part.kind);
+      }
+    }
+    if (parts.size() == 1) result = std::move(parts[0]);
+    if (parts.size() < 2) return nullptr;
+    std::vector<FynOperandNode> operands;
+    for (Part& part : parts) {
+      if (VykMsg* message = settle(part)) return message;
       if (part.node) operands.push_back({std::move(part.node), part.weight});
     }
-    result.kind = FynQueryExpression::any;
-    if (operands.empty()) {
-      result.kind = hasEverything ? FynQueryExpression::everything
-                    : hasIgnored  ? FynQueryExpression::ignored
-                                  : FynQueryExpression::nothing;
-    } else if (operands.size() == 1) {
-      result.weight = std::max(operands[0].weight, 1) * std::max(query.weight, 1);
-      result.node = std::move(operands[0].node);
-    } else {
-      result.node = std::make_unique<FynOrNode>(std::move(operands));
-    }
+    if (!operands.empty()) join<FynOrNode>(std::move(operands), result);
     return nullptr;
   }
 
@@ -187,97 +209,51 @@ class Maker {
     std::vector<const FynQueryExpression*> operands;
     std::vector<FynGap> gaps, kept;
     flatten(query, operands, gaps);
-    std::vector<FynQueryNode::Owner> nodes;
-    FynGap gap{FynGap::within, 0};  // from the operand before
-    bool hasEverything = false;
+    std::vector<Part> parts;
     for (std::size_t i = 0; i < operands.size(); ++i) {
       Part part;
       if (VykMsg* message = make(*operands[i], true, part)) return message;
-      if (part.kind == FynQueryExpression::nothing) {
-        result = {FynQueryExpression::nothing, nullptr, query.weight};
+      if (part.kind == Part::nothing && !part.isNegated) {
+        result.kind = Part::nothing;
         return nullptr;
       }
-      hasEverything |= part.kind == FynQueryExpression::everything;
-      if (part.node) {
-        if (!nodes.empty()) kept.push_back(gap);
-        nodes.push_back(std::move(part.node));
-        if (i < gaps.size()) gap = gaps[i];
-      } else if (!nodes.empty() && i < gaps.size()) {
-        gap = joined(gap, gaps[i]);
+      if (part.kind == Part::documents || part.isNegated) {
+        parts.push_back(std::move(part));
+        if (i < gaps.size()) kept.push_back(gaps[i]);
+        continue;
       }
+      result.kind = std::max(result.kind, part.kind);
+      if (parts.empty() || i == gaps.size()) continue;
+      // Behind a * the gap before it goes on.
+      FynGap& gap = kept.back();
+      gap = joined(gap, {part.kind == Part::everything ? gap.kind : gaps[i].kind, gaps[i].distance});
     }
-    result.kind = FynQueryExpression::chain;
-    if (nodes.empty()) {
-      result.kind = hasEverything ? FynQueryExpression::everything : FynQueryExpression::ignored;
-    } else if (nodes.size() == 1) {
-      result.node = std::move(nodes[0]);
-    } else {
-      result.node = std::make_unique<FynProximityNode>(std::move(nodes), std::move(kept), source_.total());
+    if (parts.size() == 1) result = std::move(parts[0]);
+    if (parts.size() < 2) return nullptr;
+    result.kind = Part::nothing;
+    std::vector<FynQueryNode::Owner> nodes;
+    for (Part& part : parts) {
+      if (VykMsg* message = settle(part)) return message;
+      if (!part.node) return nullptr;
+      nodes.push_back(std::move(part.node));
     }
-    return nullptr;
-  }
-
-  static bool isNegation(const FynQueryExpression& query) {
-    return query.kind == FynQueryExpression::without &&
-           (query.parts[0].kind == FynQueryExpression::everything ||
-            query.parts[0].kind == FynQueryExpression::ignored);
-  }
-
-  VykMsg* makeWithout(const FynQueryExpression& query, bool withPlaces, Part& result) {
-    // Without a negation means with what it negates.
-    FynQueryExpression wanted(FynQueryExpression::all);
-    std::vector<const FynQueryExpression*> unwanted;
-    for (std::size_t i = 1; i < query.parts.size(); ++i) {
-      const FynQueryExpression& part = query.parts[i];
-      if (isNegation(part) && part.parts.size() == 2) {
-        wanted.parts.push_back(part.parts[1]);
-      } else {
-        unwanted.push_back(&part);
-      }
-    }
-    if (wanted.parts.empty()) {
-      if (VykMsg* message = make(query.parts[0], withPlaces, result)) return message;
-    } else {
-      wanted.parts.push_back(query.parts[0]);
-      if (VykMsg* message = make(wanted, withPlaces, result)) return message;
-    }
-    return takeOut(unwanted, result);
-  }
-
-  // Takes the documents of all these from those of the result. An ignored word less something is every other
-  // document.
-  VykMsg* takeOut(const std::vector<const FynQueryExpression*>& unwanted, Part& result) {
-    if (result.kind == FynQueryExpression::nothing) return nullptr;
-    std::vector<FynOperandNode> operands;
-    for (const FynQueryExpression* query : unwanted) {
-      Part part;
-      if (VykMsg* message = make(*query, false, part)) return message;
-      if (part.kind == FynQueryExpression::ignored) continue;
-      if (result.kind == FynQueryExpression::ignored) result.kind = FynQueryExpression::everything;
-      if (part.kind == FynQueryExpression::everything) {
-        result = {FynQueryExpression::nothing, nullptr, result.weight};
-        return nullptr;
-      }
-      if (part.node) operands.push_back({std::move(part.node)});
-    }
-    if (operands.empty()) return nullptr;
-    if (!result.node) {
-      if (VykMsg* message = makeEverything(result.node)) return message;
-    }
-    result.kind = result.node ? FynQueryExpression::without : FynQueryExpression::nothing;
-    if (!result.node) return nullptr;
-    FynQueryNode::Owner out =
-        operands.size() == 1 ? std::move(operands[0].node) : std::make_unique<FynOrNode>(std::move(operands));
-    result.node = std::make_unique<FynNotNode>(std::move(result.node), std::move(out));
+    kept.resize(nodes.size() - 1);
+    result.kind = Part::documents;
+    result.node = std::make_unique<FynProximityNode>(std::move(nodes), std::move(kept), source_.total());
     return nullptr;
   }
 
   VykMsg* makeNotSame(const FynQueryExpression& query, Part& result) {
     Part other;
     if (VykMsg* message = make(query.parts[0], true, result)) return message;
-    if (!result.node) return nullptr;
     if (VykMsg* message = make(query.parts[1], true, other)) return message;
-    if (!other.node) return nullptr;
+    if (other.kind == Part::ignored) return nullptr;
+    if (result.kind == Part::ignored || result.kind == Part::everything) {
+      result.kind = Part::nothing;
+      result.isNegated = true;
+    }
+    // What stands in no paragraph shares none.
+    if (!result.node || result.isNegated || !other.node || other.isNegated) return nullptr;
     result.node =
         std::make_unique<FynNotSameNode>(std::move(result.node), std::move(other.node), source_.total());
     return nullptr;
@@ -301,7 +277,8 @@ VykMsg* FynMakeQueryNode(const FynQueryExpression& query, const FynFieldSet& fie
   Maker maker(fields, source);
   Part part;
   if (VykMsg* message = maker.make(query, false, part)) return message;
-  if (part.kind == FynQueryExpression::everything) return maker.makeEverything(node);
+  if (part.kind == Part::everything) return maker.makeEverything(node);
+  VykMsg* message = maker.settle(part);
   node = std::move(part.node);
-  return nullptr;
+  return message;
 }

@@ -149,6 +149,7 @@ VykMsg* FynNotSameNode::find(std::int32_t most) {
     found_.clear();
     others_.clear();
     if (VykMsg* message = wanted_->places(found_)) return message;
+    if (found_.empty()) return nullptr;  // what stands in no paragraph shares none
     if (VykMsg* message = unwanted_->seek(document_)) return message;
     if (unwanted_->document() == document_) {
       if (VykMsg* message = unwanted_->places(others_)) return message;

@@ -432,7 +432,8 @@ VykMsg* FynQueryBuilder::makeComparison(Item& item, const Group& group, FynQuery
     if (VykMsg* message = makeWord(value, group, expression)) return message;
     expression.setFields(item.token.fields);
     if (code == fynEqual) return nullptr;
-    FynQueryExpression others(FynQueryExpression::everything);
+    const bool isIgnored = expression.kind == FynQueryExpression::ignored;
+    FynQueryExpression others(isIgnored ? FynQueryExpression::everything : FynQueryExpression::ignored);
     join(fynNot, 0, others, std::move(expression));
     expression = std::move(others);
     return nullptr;
