@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "engine/api/fyn24b.h"
+#include "engine/api/testing/installeddefaults.h"
 #include "platform/testing/temporarydirectory.h"
 
 [[noreturn]] inline void stop(const char* text) {
@@ -52,14 +53,7 @@ inline const Texts& texts() {
 class Client {
  public:
   explicit Client(int line, const std::string& text) {
-    for (const auto& entry : std::filesystem::directory_iterator(FYN_RESOURCES)) {
-      std::filesystem::create_symlink(entry.path(), directory_.path(entry.path().filename().string()));
-    }
-    std::string defaults = contentOf(FYN_RESOURCES "/defaults.fyn");
-    const std::size_t start = defaults.find("\n" + std::to_string(line) + " ") + 1;
-    defaults.replace(start, defaults.find('\n', start) - start, std::to_string(line) + " " + text);
-    std::filesystem::remove(directory_.path("defaults.fyn"));
-    directory_.write("defaults.fyn", defaults);
+    installWithDefaults(directory_, {{line, text}});
     sINITtag client{};
     client.version = FYN24B_VERSION;
     client.warningCallback = client.internalCallback = [](char* message) { std::fputs(message, stderr); };

@@ -1,165 +1,292 @@
-// Random queries over small random collections, held against a plain evaluator that reads the texts.
+// Random queries over small random databases, held against what they mean by definition.
+//
+// Several databases are open at once, with indexes of all kinds, and each query goes to all of them. Between
+// the queries documents come, change and go. A failure shows the shortest query that failed;
+// `--gtest_random_seed=7` tries others than usual.
 #include <algorithm>
-#include <cstdlib>
+#include <cctype>
+#include <cstdio>
+#include <deque>
 #include <functional>
 #include <gtest/gtest.h>
 #include <map>
-#include <random>
+#include <regex>
 #include <set>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "engine/api/testing/apitest.h"
+#include "engine/api/testing/randomqueries.h"
 
 namespace {
 
-using Paragraph = std::vector<std::string>;
-using Document = std::vector<Paragraph>;
-using Found = std::set<unsigned>;
+struct TestDatabase : model::Database {
+  enum IndexSize { full, standard, fieldOnly, tiny };
 
-struct Place {
-  int paragraph, word;
+  std::string name;
+  IndexSize indexSize = full;
+  sDatabase* handle = nullptr;
+  sHierarchy* hierarchy = nullptr;
+  std::map<unsigned, std::string> texts;
+  unsigned lastDocument = 0;
+  std::size_t lastSearch = 0;  // its number in the history
+  std::set<unsigned> domain;   // tens of documents that are searched; none for all
+
+  bool isSearched(unsigned document) const { return domain.empty() || domain.contains(document / 10); }
 };
-
-// None is a stem, a stop word or the beginning of another.
-const std::vector<std::string> vocabulary = {"anchor", "boat", "candle", "dolphin", "lamp", "oil", "whale"};
 
 class ModelTest : public ApiDatabaseTest {
  protected:
-  int below(int end) { return static_cast<int>(random_() % end); }
-  const std::string& word() { return vocabulary[below(static_cast<int>(vocabulary.size()))]; }
+  ModelTest() : ApiDatabaseTest({{221, "10"}}) {}  // a pattern reads so few lists at once
 
-  Document document() {
-    Document document(1 + below(4));
-    for (Paragraph& paragraph : document) {
-      paragraph.resize(1 + below(5));
-      for (std::string& each : paragraph) each = word();
+  int below(int end) { return static_cast<int>(random_.below(static_cast<std::uint32_t>(end))); }
+
+  void open(const std::string& name, TestDatabase::IndexSize indexSize, bool hasStems = false) {
+    constexpr const char* sizes[] = {"Full", "Standard", "FieldOnly", "Tiny"};
+    TestDatabase& database = databases_.emplace_back();
+    database.name = name;
+    database.indexSize = indexSize;
+    database.hasStems = hasStems;
+    database.handle =
+        make(name, "text (DS)\nauthor (DS)\nremark (D)\nIndex_Size = " + std::string(sizes[indexSize]) +
+                       (hasStems ? "\nStemming = Y\n" : "\n"));
+    std::string outline;
+    for (int ten = 0; ten < 5; ++ten) {
+      char line[200];
+      std::snprintf(line, sizeof line, "1%-132s%7d%7d \n", "ten", 10 * ten, 10 * ten + 9);
+      outline += line;
     }
-    return document;
+    write("outline", outline);
+    const std::string file = directory_.path(name + ".tens");
+    sHEIRtag hierarchy{};
+    ASSERT_EQ(sCreateHeirDB(database.handle, directory_.path("outline").c_str(), file.c_str()), 5)
+        << messages();
+    ASSERT_EQ(sOpenHeirDB(database.handle, file.c_str(), &hierarchy), 1) << messages();
+    database.hierarchy = hierarchy.handle;
   }
 
-  static std::vector<Place> places(const Document& document, const std::string& word) {
-    std::vector<Place> places;
-    int position = 0;
-    for (int paragraph = 0; paragraph < static_cast<int>(document.size()); ++paragraph)
-      for (const std::string& each : document[paragraph]) {
-        if (each == word) places.push_back({paragraph, position});
-        ++position;
+  // A file with documents of random words. The model gets what the index keeps of their places.
+  std::string writeDocuments(TestDatabase& database, unsigned first, unsigned last) {
+    std::string texts;
+    for (unsigned id = first; id <= last; ++id) {
+      model::Document& document = database.documents[id] = {};
+      std::string text;
+      for (int field = 1; field <= std::ssize(testFields); ++field) {
+        text += "-" + testFields[static_cast<std::size_t>(field) - 1] + "-\n";
+        int position = 0;
+        for (int paragraph = 1, end = field == 1 ? 2 + below(3) : 2; paragraph < end; ++paragraph) {
+          for (int i = field == 1 ? 1 + below(6) : below(3); i > 0; --i) {
+            const TestWord& word = testWords[random_.below(static_cast<std::uint32_t>(testWords.size()))];
+            text += word.text + " ";
+            if (word.isStopWord()) continue;
+            const model::Place place = {database.indexSize == TestDatabase::tiny ? 1 : field,
+                                        database.indexSize == TestDatabase::full ? paragraph : 1,
+                                        database.indexSize <= TestDatabase::standard ? position : 0};
+            document.words[database.hasStems ? word.stem : word.text].insert(place);
+            ++position;
+            ++document.length;
+          }
+          text += "\n\n";
+        }
       }
-    return places;
+      texts += database.texts[id] = text + "-ENDDOC-\n";
+    }
+    const std::string file = database.name + std::to_string(++files_);
+    write(file, texts);
+    return file;
   }
 
-  Found matching(const std::function<bool(const Document&)>& matches) const {
-    Found found;
-    for (const auto& [docid, document] : documents_)
-      if (matches(document)) found.insert(docid);
-    return found;
+  void changeDocuments(TestDatabase& database) {
+    int result = 0;
+    sTRANStag* transaction = sStartTransDB(database.handle, 1, &result);
+    ASSERT_NE(transaction, nullptr) << result << messages();
+    for (unsigned id = 1; id <= database.lastDocument; ++id) {
+      const int choice = database.documents.contains(id) ? below(8) : 2;
+      if (choice == 0) {
+        ASSERT_EQ(sDelRecordDB(transaction, static_cast<int>(id)), 1) << messages();
+        database.documents.erase(id);
+      } else if (choice == 1) {
+        const std::string file = writeDocuments(database, id, id);
+        ASSERT_EQ(sUpdRecordFromDB(transaction, static_cast<int>(id), file.c_str(), 0), 1) << messages();
+      }
+    }
+    const unsigned first = database.lastDocument + 1;
+    database.lastDocument += 5 + random_.below(10);
+    const std::string file = writeDocuments(database, first, database.lastDocument);
+    ASSERT_EQ(sAddFileDB(transaction, file.c_str()), 1) << messages();
+    ASSERT_EQ(sProcessTransDB(transaction), 1) << messages();
+    ASSERT_EQ(sCommitTransDB(transaction, nullptr), 1) << messages();
   }
 
-  // Documents with a place of each word that fit together.
-  Found pairs(const std::string& left, const std::string& right,
-              const std::function<bool(Place, Place)>& fits) const {
-    return matching([&](const Document& document) {
-      for (Place a : places(document, left))
-        for (Place b : places(document, right))
-          if (fits(a, b)) return true;
-      return false;
-    });
-  }
-
-  // A query, and what it must find.
-  std::pair<std::string, Found> words() {
-    const std::string a = word();
-    std::string b = word();
-    while (b == a) b = word();
-    const int most = 1 + below(5);
-    const std::string number = std::to_string(most);
-    switch (below(9)) {
-      case 0: return {"\"" + a + " " + b + "\"", pairs(a, b, [](Place x, Place y) { return y.word == x.word + 1; })};
-      case 1: return {a + " w/" + number + " " + b, pairs(a, b, [&](Place x, Place y) {
-                        return y.word > x.word && y.word - x.word <= most;
-                      })};
-      case 2: return {a + " near/" + number + " " + b,
-                      pairs(a, b, [&](Place x, Place y) { return std::abs(y.word - x.word) <= most; })};
-      case 3: return {a + " same " + b, pairs(a, b, [](Place x, Place y) { return x.paragraph == y.paragraph; })};
-      case 4: return {a + " notsame " + b, matching([&](const Document& document) {
-                        return std::ranges::any_of(document, [&](const Paragraph& paragraph) {
-                          return std::ranges::count(paragraph, a) && !std::ranges::count(paragraph, b);
-                        });
-                      })};
-      case 5: return {a.substr(0, 3) + "*", matching([&](const Document& document) { return !places(document, a).empty(); })};
-      default: return {a, matching([&](const Document& document) { return !places(document, a).empty(); })};
+  void changeDomain(TestDatabase& database) {
+    ASSERT_EQ(sSetDomainAllDB(database.handle), 1);
+    database.domain.clear();
+    for (int i = below(3) == 0 ? 2 : 0; i > 0; --i) {
+      const unsigned ten = random_.below(4);
+      ASSERT_EQ(sSeekSibHeirDB(database.hierarchy, 1, QOSEEK_SET, static_cast<int>(ten)), 1);
+      ASSERT_GE(sAddCurToDomainDB(database.handle, database.hierarchy, 1), 1);
+      database.domain.insert(ten);
     }
   }
 
-  std::pair<std::string, Found> query(int depth) {
-    if (depth == 0) return words();
-    const auto [left, first] = query(below(depth));
-    const auto [right, second] = query(below(depth));
-    Found found;
-    const auto into = std::inserter(found, found.end());
-    switch (below(4)) {
-      case 0: std::ranges::set_union(first, second, into); return {"(" + left + ") or (" + right + ")", found};
-      case 1: std::ranges::set_difference(first, second, into); return {"(" + left + ") not (" + right + ")", found};
-      case 2:
-        for (const auto& [docid, document] : documents_)
-          if (!first.contains(docid)) found.insert(docid);
-        return {"not (" + left + ")", found};
-      default: std::ranges::set_intersection(first, second, into); return {"(" + left + ") and (" + right + ")", found};
+  void changeSettings(RandomQueries::Joining joining) {
+    client_.defSearchOp = queries_.joining = joining;
+    client_.queryStemming = queries_.stems = below(2) == 0;
+    ASSERT_EQ(sModEnv(environment_, &client_), 1) << messages();
+    ASSERT_EQ(sClearHistory(environment_), 1);
+    history_.clear();
+    queries_.earlier.clear();
+    for (TestDatabase& database : databases_) {
+      database.lastSearch = 0;
+      changeDomain(database);
     }
   }
 
-  void compare(sDatabase* database, int queries) {
-    for (int i = 0; i < queries; ++i) {
-      const auto [text, expected] = query(below(4));
-      const int ranked = below(2);
-      ASSERT_EQ(sSearchDB(database, text.c_str(), ranked), static_cast<int>(expected.size())) << text << messages();
-      Found found;
-      for (unsigned docid; sGetHitDocidDB(database, &docid);) found.insert(docid);
-      ASSERT_EQ(found, expected) << text;
+  struct Hit {
+    const TestDatabase* database;
+    unsigned document;
+    int score;  // 0 where the model doesn't know
+    bool operator==(const Hit&) const = default;
+  };
+  using Hits = std::vector<Hit>;
+
+  // What a database must find, and whether the scores are known.
+  bool expect(const TestQuery& query, bool isRanked, TestDatabase& database, Hits& hits) {
+    model::Found found = query.find(database);
+    if (found.kind == model::Found::passedOver) found.hits.clear();
+    std::vector<unsigned> documents;
+    for (auto hit = found.hits.rbegin(); hit != found.hits.rend(); ++hit) {
+      const auto& [id, fit] = *hit;
+      if (!database.isSearched(id)) continue;
+      const long length = database.documents.at(id).length;
+      hits.push_back({&database, id, found.best ? model::scoreOf(fit.worth, *found.best, length) : 0});
+      documents.push_back(id);
     }
+    remember(query, isRanked, database, documents);
+    return found.best || documents.empty();
   }
 
-  std::mt19937 random_{24};
-  std::map<unsigned, Document> documents_;
+  // A query can name the search. As long as it is the last one of its database, and its hits lie as they were
+  // found, that means these documents, but no places in them; later it is searched again.
+  void remember(const TestQuery& query, bool isRanked, TestDatabase& owner,
+                const std::vector<unsigned>& documents) {
+    history_.push_back(query.text);
+    const std::size_t number = owner.lastSearch = history_.size();
+    // In parentheses words side by side can be joined in another way, and a chain would go on outside of
+    // them.
+    if (queries_.joining > RandomQueries::asPhrase || query.links.size() > 1) return;
+    const bool keepsHits = !isRanked || documents.empty();
+    queries_.earlier.emplace_back("Q_" + std::to_string(number),
+                                  [=, &owner](const model::Database& database) {
+                                    if (&database != &owner || owner.lastSearch != number || !keepsHits)
+                                      return query.find(database);
+                                    model::Found found;
+                                    for (const unsigned id : documents) {
+                                      if (database.documents.contains(id)) found.hits[id];
+                                    }
+                                    return found;
+                                  });
+  }
+
+  void search(const TestQuery& query) {
+    const bool isRanked = below(2) == 0;
+    bool knowsScores = true;
+    Hits expected, found;
+    for (TestDatabase& database : databases_) knowsScores &= expect(query, isRanked, database, expected);
+
+    std::string text = query.text;
+    if (below(8) == 0) std::ranges::transform(text, text.begin(), [](char c) { return std::toupper(c); });
+    const int count = sSearchDB(all_, text.c_str(), isRanked);
+    std::vector<int> scores(static_cast<std::size_t>(std::max(count, 0)));
+    sBarDB(all_, scores.data(), count);
+    unsigned id = 0;
+    while (const sDatabase* handle = sGetHitDocidDB(all_, &id)) {
+      const auto database = std::ranges::find(databases_, handle, &TestDatabase::handle);
+      found.push_back({&*database, id, found.size() < scores.size() ? scores[found.size()] : -1});
+    }
+    if (knowsScores && isRanked) std::ranges::stable_sort(expected, std::greater(), &Hit::score);
+    if (!knowsScores) {
+      for (Hits* hits : {&expected, &found}) {
+        for (Hit& hit : *hits) hit.score = 0;
+        const auto inOrder = [](const Hit& hit) { return std::tuple(hit.database, hit.document); };
+        if (isRanked) std::ranges::sort(*hits, {}, inOrder);
+      }
+    }
+    if (found == expected && count == std::ssize(found)) return;
+    if (failures_++ > 0 && shortest_ <= text.size()) return;
+    shortest_ = text.size();
+    for (std::size_t i = history_.size(); i > 0; --i) {
+      const std::string name = "Q_" + std::to_string(i);
+      if (std::regex_search(text, std::regex(name + "\\b"))) text += "\n" + name + ": " + history_[i - 1];
+    }
+    report_ = text + (isRanked ? "\nranked, " : "\nthe newest first, ") + std::to_string(count) + " hits" +
+              report(expected, found);
+  }
+
+  // What one needs to act on a failure: both answers, and the first document that only one of them has.
+  std::string report(const Hits& expected, const Hits& found) const {
+    std::string text = ", DefSearchOp " + std::to_string(client_.defSearchOp) + ", queryStemming " +
+                       std::to_string(client_.queryStemming);
+    std::string documents;
+    for (const auto& [title, hits, others] :
+         {std::tuple("\nexpected:", &expected, &found), std::tuple("\nfound:", &found, &expected)}) {
+      text += title;
+      const Hit* extra = nullptr;
+      for (const Hit& hit : *hits) {
+        text += " " + hit.database->name + "." + std::to_string(hit.document) + "(" +
+                std::to_string(hit.score) + ")";
+        const auto isSame = [&hit](const Hit& other) {
+          return other.database == hit.database && other.document == hit.document;
+        };
+        if (!extra && std::ranges::none_of(*others, isSame)) extra = &hit;
+      }
+      if (extra)
+        documents +=
+            title + (" only " + extra->database->name) + "\n" + extra->database->texts.at(extra->document);
+    }
+    return text + documents + "\n" + messages();
+  }
+
+  void searchAll(int queries) {
+    sDBSTATtag status{};
+    ASSERT_EQ(sOpenDB(environment_, nullptr, nullptr, 0, &status), 1) << messages();
+    all_ = status.handle;
+    for (int joining = RandomQueries::byAnd; joining <= RandomQueries::inParagraph; ++joining) {
+      changeSettings(static_cast<RandomQueries::Joining>(joining));
+      for (int round = 0; round < 2; ++round) {
+        for (TestDatabase& database : databases_) changeDocuments(database);
+        if (HasFatalFailure()) return;
+        for (int i = 0; i < queries; ++i) search(queries_.next());
+      }
+    }
+    EXPECT_EQ(failures_, 0) << "With --gtest_random_seed=" << seed_ << ", the shortest:\n" << report_;
+  }
+
+  const std::uint32_t seed_ = static_cast<std::uint32_t>(GTEST_FLAG_GET(random_seed));
+  RandomData random_{seed_};
+  RandomQueries queries_{random_};
+  std::deque<TestDatabase> databases_;
+  sDatabase* all_ = nullptr;  // at once
+  std::vector<std::string> history_;
+  int files_ = 0, failures_ = 0;
+  std::size_t shortest_ = 0;  // of the queries that failed
+  std::string report_;        // of that one
 };
 
-TEST_F(ModelTest, FindsWhatAPlainEvaluatorFinds) {
-  for (int collection = 0; collection < 8; ++collection) {
-    SCOPED_TRACE(collection);
-    documents_.clear();
-    const std::string name = "sea" + std::to_string(collection);
-    sDatabase* database = make(name, "text (DS)\n");
-    unsigned last = 0;
-    for (int round = 0; round < 3; ++round) {
-      std::string texts;
-      for (int i = 5 + below(30); i > 0; --i) {
-        const Document& added = documents_[++last] = document();
-        texts += "-TEXT-\n";
-        for (const Paragraph& paragraph : added) {
-          for (const std::string& each : paragraph) texts += each + " ";
-          texts += "\n\n";
-        }
-        texts += "-ENDDOC-\n";
-      }
-      const std::string file = name + "-" + std::to_string(round) + ".txt";
-      write(file, texts);
-      add(database, {file.c_str()});
-      compare(database, 200);
+TEST_F(ModelTest, FindsWhatQueriesMean) {
+  open("full", TestDatabase::full);
+  open("standard", TestDatabase::standard);
+  open("fields", TestDatabase::fieldOnly);
+  open("stems", TestDatabase::full, true);
+  searchAll(250);
+}
 
-      int result = 0;
-      sTRANStag* transaction = sStartTransDB(database, 1, &result);
-      ASSERT_NE(transaction, nullptr) << result << messages();
-      for (int i = 0; i < 3; ++i) {
-        const auto gone = std::next(documents_.begin(), below(static_cast<int>(documents_.size())));
-        ASSERT_EQ(sDelRecordDB(transaction, static_cast<int>(gone->first)), 1) << messages();
-        documents_.erase(gone);
-      }
-      ASSERT_EQ(sProcessTransDB(transaction), 1) << messages();
-      ASSERT_EQ(sCommitTransDB(transaction, nullptr), 1) << messages();
-      compare(database, 200);
-    }
-  }
+// An index that only knows in which documents a word stands has no answer where a query names a field.
+TEST_F(ModelTest, FindsDocumentsInTheSmallestIndex) {
+  open("tiny", TestDatabase::tiny);
+  queries_.namesFields = false;
+  searchAll(100);
 }
 
 }  // namespace

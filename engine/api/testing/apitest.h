@@ -3,20 +3,24 @@
 
 #include <gtest/gtest.h>
 #include <initializer_list>
+#include <map>
 #include <string>
 #include <utility>
 
 #include "engine/api/fyn24b.h"
+#include "engine/api/testing/installeddefaults.h"
 #include "platform/testing/temporarydirectory.h"
 
 class ApiDatabaseTest : public testing::Test {
  protected:
-  ApiDatabaseTest() {
+  // With other lines in the defaults file, if there are any.
+  explicit ApiDatabaseTest(const std::map<int, std::string>& defaults = {}) {
     text_.clear();
+    if (!defaults.empty()) installWithDefaults(library_, defaults);
     client_.version = FYN24B_VERSION;
     client_.internalCallback = client_.warningCallback = [](char* text) { text_ += text; };
-    environment_ =
-        sInit(FYN_RESOURCES, directory_.path("databases").c_str(), directory_.path().c_str(), &client_);
+    environment_ = sInit(defaults.empty() ? FYN_RESOURCES : library_.path().c_str(),
+                         directory_.path("databases").c_str(), directory_.path().c_str(), &client_);
     EXPECT_NE(environment_, nullptr) << text_;
   }
   ~ApiDatabaseTest() override {
@@ -46,7 +50,7 @@ class ApiDatabaseTest : public testing::Test {
     EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1) << messages();
   }
 
-  TemporaryDirectory directory_;
+  TemporaryDirectory directory_, library_;
   sINITtag client_{};
   sEnvironment* environment_ = nullptr;
 
