@@ -69,12 +69,20 @@ void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::vecto
   FynPatternSegment& first = pattern.segments[0];
   const bool isQuestion = words.size() == 1 && first.prefix > 0 && first.minimum == 0 &&
                           first.maximum < FynPatternSegment::unbounded;
-  if (isQuestion && words[0].code == fynStopWord) {
+  const auto isOther = [](const FynQueryToken& word) {
+    return word.code != fynWord && word.code != fynNumber;
+  };
+  if (isQuestion && isOther(words[0])) {
     result.push_back(std::move(words[0]));
     return;
   }
   if (isQuestion) first.minimum = 1;
-  if (!isQuestion && words.size() < 2) {
+  // "over*board" asks for no board, and "not*ed" doesn't say not. But M*A*S*H consists of its letters.
+  const bool areLetters = words.size() > 1 && std::ranges::all_of(words, [](const FynQueryToken& word) {
+                            return word.text.size() == 1;
+                          });
+  std::erase_if(words, isOther);
+  if (!isQuestion && !areLetters && words.size() < 2) {
     result.push_back(std::move(pattern));
     return;
   }

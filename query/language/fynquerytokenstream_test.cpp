@@ -93,8 +93,9 @@ TEST_F(QueryTokens, FieldsAndComparisons) {
 TEST_F(QueryTokens, WordsThatStandForMany) {
   expect({{"wh*", "WH<2,0-999,>"},
           {"*ale", "ALE<0,0-999,ALE>"},
-          {"w^a?e", "or( WAE<1,1-1,A><0,0-1,E> adj( W [A] E ) )"},
+          {"w^a?e", "or( WAE<1,1-1,A><0,0-1,E> adj( W E ) )"},
           {"w^^*e", "or( WE<1,2-999,E> adj( W E ) )"},
+          {"over*board not*ed", "OVERBOARD<4,0-999,BOARD> NOTED<3,0-999,ED>"},
           {"*", "every"},
           {"whale * ship", "WHALE every SHIP"},
           {"~whale whale~ wh~ale", "WHALE<0,0-60,> WHALE<5,0-60,> WHALE<2,0-60,>"},
