@@ -23,19 +23,14 @@ struct TestWord {
     return text[0] <= '9' ? std::string(10 - text.size(), '0') + text : text;
   }
 };
-inline const std::vector<TestWord> testWords = {{"adj", "adj"},       {"anchor", "anchor"},
-                                                {"near", "near"},     {"oil", "oil"},
-                                                {"orca", "orca"},     {"sail", "sail"},
-                                                {"sailed", "sail"},   {"sails", "sail"},
-                                                {"sailing", "sail"},  {"ship", "ship"},
-                                                {"shipping", "ship"}, {"ships", "ship"},
-                                                {"shop", "shop"},     {"swim", "swim"},
-                                                {"swimming", "swim"}, {"whale", "whale"},
-                                                {"whales", "whale"},  {"of", ""},
-                                                {"the", ""},          {"while", ""},
-                                                {"7", "7"},           {"42", "42"},
-                                                {"1846", "1846"},     {"1851", "1851"},
-                                                {"18510", "18510"},   {"4000000000", "4000000000"}};
+inline const std::vector<TestWord> testWords = {
+    {"adj", "adj"},       {"anchor", "anchor"}, {"near", "near"},    {"noted", "note"},
+    {"notes", "note"},    {"oil", "oil"},       {"orca", "orca"},    {"sail", "sail"},
+    {"sailed", "sail"},   {"sails", "sail"},    {"sailing", "sail"}, {"ship", "ship"},
+    {"shipping", "ship"}, {"ships", "ship"},    {"shop", "shop"},    {"swim", "swim"},
+    {"swimming", "swim"}, {"whale", "whale"},   {"whales", "whale"}, {"of", ""},
+    {"the", ""},          {"while", ""},        {"7", "7"},          {"42", "42"},
+    {"1846", "1846"},     {"1851", "1851"},     {"18510", "18510"},  {"4000000000", "4000000000"}};
 
 // Fields of the documents, from 1 on. The last one is searched only where a query names it.
 inline const std::vector<std::string> testFields = {"text", "author", "remark"};
@@ -134,6 +129,10 @@ class RandomQueries {
     });
   }
 
+  static bool isPlain(const TestQuery& query) {
+    return std::ranges::all_of(query.text, [](char c) { return std::isalnum(c); });
+  }
+
   TestQuery phrase(Fields fields) {
     TestQuery phrase = word(fields, true);
     for (int i = below(3); i > 0; --i) phrase = chain(phrase, " ", {Gap::within, 1}, word(fields, true));
@@ -148,11 +147,26 @@ class RandomQueries {
       if (choice < 3) pattern += "*?^"[choice];
       if (choice > 1) pattern += letter;
     }
-    if (pattern.find_first_of("*?^") == pattern.npos) pattern += '*';
-    if (pattern == "*" || pattern == "?") pattern = "^*";  // alone they mean something else
+    // A lone mark, or a question mark behind a word, means something else.
+    if (pattern.find_first_of("*^") == pattern.npos) pattern += "^*";
+    if (pattern == "*") pattern = "^*";
     return words(pattern, fields, [pattern](const Database&, const std::string& word) {
       return model::matches(pattern, word);
     });
+  }
+
+  // People end a sentence like that: the word itself will do, or one character more.
+  TestQuery question(Fields fields) {
+    const TestQuery asked = word(fields);
+    const std::string& text = asked.text;
+    if (!isPlain(asked)) return asked;
+    const TestQuery longer = words(text + "?", fields, [text](const Database&, const std::string& word) {
+      return model::matches(text + "^", word);
+    });
+    return {longer.text, [=](const Database& database) {
+              const Found found = asked.find(database);
+              return found.kind == Found::passedOver ? found : model::either(found, longer.find(database));
+            }};
   }
 
   // The letters before the mark must be the same.
@@ -219,6 +233,7 @@ class RandomQueries {
       case 0:
         return context.isInOr ? word(context.fields) : TestQuery("*", everything);
       case 1:
+        return question(context.fields);
       case 2:
         return pattern(context.fields);
       case 3:
@@ -293,8 +308,7 @@ class RandomQueries {
       case 5:
         return chain(left, " same/" + distance, {Gap::same, most}, right);
       default:
-        const bool areWords = std::isalpha(left.text.back()) && std::isalpha(right.text.front());
-        return chain(left, areWords ? "-" : " adj ", {Gap::within, 1}, right);
+        return chain(left, isPlain(left) && isPlain(right) ? "-" : " adj ", {Gap::within, 1}, right);
     }
   }
 
