@@ -8,11 +8,13 @@ void FynBTreeCache::limit(std::size_t bytes, std::uint32_t pageSize) {
   // An odd number spreads pages of any size evenly.
   const std::size_t sets = bytes / (heldPages * std::size_t{std::max(pageSize, 1u)});
   sets_ = std::vector<std::unique_ptr<Set>>(sets < 3 ? 1 : (sets - 1) | 1);
+  lastSet_ = nullptr;
 }
 
 VykMsg* FynBTreeCache::get(const FynPageId& id, std::uint32_t size, FynBTreePage*& page) {
-  Set& set = setOf(id);
-  std::size_t slot = set.find(id);
+  const bool isLast = lastSet_ && lastSet_->ids[lastSlot_] == id;
+  Set& set = isLast ? *lastSet_ : setOf(id);
+  std::size_t slot = isLast ? lastSlot_ : set.find(id);
   if (slot == heldPages) {
     if (VykMsg* cause = makeRoom(set, slot)) return cause;
     FynBTreePage& loaded = set.pages[slot];
@@ -88,6 +90,8 @@ VykMsg* FynBTreeCache::makeRoom(Set& set, std::size_t& slot) {
 FynBTreePage* FynBTreeCache::use(Set& set, std::size_t slot, const FynPageId& id) {
   set.ids[slot] = id;
   set.lastUse[slot] = ++uses_;
+  lastSet_ = &set;
+  lastSlot_ = slot;
   return &set.pages[slot];
 }
 

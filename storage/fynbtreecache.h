@@ -68,4 +68,6 @@ class FynBTreeCache {
   FynPageManager& pageManager_;
   std::vector<std::unique_ptr<Set>> sets_;  // null until it is needed
   std::uint64_t uses_ = 0;
+  Set* lastSet_ = nullptr;  // that of the page that was asked for last, and its slot there
+  std::size_t lastSlot_ = 0;
 };

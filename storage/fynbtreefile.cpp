@@ -259,6 +259,10 @@ VykMsg* FynBTreeFile::current(std::string_view& key, std::string_view& value) {
   if (numKeys_ == 0) return VykError(ISS_DICT_EMPTY);
   FynBTreePage* page;
   if (VykMsg* cause = leaf(page)) return cause;
+  return pairOf(page, key, value);
+}
+
+VykMsg* FynBTreeFile::pairOf(const FynBTreePage* page, std::string_view& key, std::string_view& value) const {
   const auto cursor = static_cast<std::uint32_t>(cursor_);
   if (!page || cursor >= page->count()) return VykError(ISS_DICT_NO_CURRENT, name_);
   key = page->key(cursor);
@@ -286,7 +290,7 @@ VykMsg* FynBTreeFile::next(std::string_view& key, std::string_view& value) {
     }
     if (VykMsg* cause = moveTo(leaf, page)) return cause;
   }
-  return current(key, value);
+  return pairOf(page, key, value);
 }
 
 bool FynBTreeFile::takes(std::string_view key, std::string_view value) const {

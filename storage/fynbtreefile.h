@@ -98,6 +98,9 @@ class FynBTreeFile : public FynRoot {
 
   // The leaf in which the cursor stands; null when it stands nowhere.
   [[nodiscard]] VykMsg* leaf(FynBTreePage*& page);
+  // The pair at the cursor, which is in this leaf.
+  [[nodiscard]] VykMsg* pairOf(const FynBTreePage* page, std::string_view& key,
+                               std::string_view& value) const;
   // Moves to a leaf that the index has found.
   [[nodiscard]] VykMsg* moveTo(const FynBTreeLeafRef& leaf, FynBTreePage*& page);
   // Moves to the leaf that holds the key or would take it.

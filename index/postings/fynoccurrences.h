@@ -37,6 +37,10 @@ class FynOccurrences : public FynDocumentWalk {
 
  protected:
   explicit FynOccurrences(std::int32_t total) : total_(total) {}
+  // It stops at the largest number.
+  void addToTotal(std::int32_t more) {
+    total_ = static_cast<std::int32_t>(std::min(std::int64_t{total_} + more, std::int64_t{INT32_MAX}));
+  }
 
  private:
   std::int32_t total_;

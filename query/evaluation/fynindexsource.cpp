@@ -10,8 +10,6 @@ namespace {
 constexpr int mostListsLine = 221;
 constexpr std::size_t longestKey = 255;
 constexpr int keysBetweenQuestions = 1000;
-// More occurrences of a word in a document make no difference to its score.
-constexpr std::size_t enoughToCount = 20;
 
 }  // namespace
 
@@ -79,6 +77,7 @@ VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fi
   std::string_view key, value;
   if (VykMsg* message = index_.find(low, value)) return message;
   std::vector<Owner> words;
+  std::unique_ptr<FynOccurrenceCounts> counts;  // of two words or more, unless somebody needs their places
   FynTextBuffer word;
   int untilQuestion = keysBetweenQuestions;
   VykMsg* message = index_.current(key, value);
@@ -89,16 +88,41 @@ VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fi
     if (untilQuestion == 0) untilQuestion = keysBetweenQuestions;
     if (VykMsg* failure = languageSystem_.textFromKey(key, word)) return failure;
     if (!matcher.matches(word.view())) continue;
-    if (VykMsg* failure = open(value, words.emplace_back())) return failure;
-    if (words.size() < mostLists_) continue;
-    if (VykMsg* failure = gather(words, fields, withPlaces)) return failure;
+    VykMsg* failure = nullptr;
+    if (withPlaces || words.empty()) {
+      failure = open(value, words.emplace_back());
+      if (!failure && words.size() == mostLists_) failure = gather(words, fields);
+    } else {
+      if (!counts) {
+        counts = std::make_unique<FynOccurrenceCounts>(fields);
+        failure = counts->add(*words[0]);
+      }
+      if (!failure) failure = addTo(*counts, value);
+    }
+    if (failure && failure->errorCode() == VYK_INTERRUPT) break;
+    if (failure) return failure;
   }
   if (message || words.empty()) return message;
-  found = words.size() == 1 ? std::move(words[0]) : std::make_unique<FynMergedOccurrences>(std::move(words));
+  if (counts) {
+    found = std::move(counts);
+  } else {
+    found =
+        words.size() == 1 ? std::move(words[0]) : std::make_unique<FynMergedOccurrences>(std::move(words));
+  }
   return nullptr;
 }
 
-VykMsg* FynIndexSource::gather(std::vector<Owner>& words, const FynFieldSet& fields, bool withPlaces) {
+VykMsg* FynIndexSource::addTo(FynOccurrenceCounts& counts, std::string_view value) {
+  value_.assign(value);
+  FynPostingsValue word;
+  if (VykMsg* message = word.parse(value_.view(), index_.form())) return message;
+  if (word.kind == FynPostingsValue::small) return counts.add(word);
+  Owner list;
+  VykMsg* message = open(value, list);
+  return message ? message : counts.add(*list);
+}
+
+VykMsg* FynIndexSource::gather(std::vector<Owner>& words, const FynFieldSet& fields) {
   FynMergedOccurrences all(std::exchange(words, {}));
   FynPostingsValue value;
   std::string chain;
@@ -107,7 +131,6 @@ VykMsg* FynIndexSource::gather(std::vector<Owner>& words, const FynFieldSet& fie
   for (; !message && all.document() > 0; message = all.seek(all.document() - 1)) {
     places.clear();
     if (VykMsg* failure = all.places(fields, places)) return failure;
-    if (!withPlaces) places.resize(std::min(places.size(), enoughToCount));
     for (const FynPlace& place : places) {
       const posting next{all.document(), 1, place.field, place.position, place.segment};
       if (value.count++ == 0) {

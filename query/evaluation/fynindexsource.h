@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "index/fyninvfile.h"
+#include "index/postings/fynoccurrencecounts.h"
 #include "query/evaluation/fynqueryexpression.h"
 
 // What searches keep of an index for the next ones. Whoever has it forgets it when the index changes.
@@ -43,11 +44,13 @@ class FynIndexSource : public FynQuerySource {
   VykMsg* findList(std::string_view key, Owner& found);
   VykMsg* open(std::string_view value, Owner& found);
   // Makes one list in memory of many.
-  VykMsg* gather(std::vector<Owner>& words, const FynFieldSet& fields, bool withPlaces);
+  VykMsg* gather(std::vector<Owner>& words, const FynFieldSet& fields);
+  VykMsg* addTo(FynOccurrenceCounts& counts, std::string_view value);
 
   FynInvFile& index_;
   FynLanguageSystem& languageSystem_;
   FynSearchMemory& memory_;
   FynInterrupt& interrupt_;
   const std::size_t mostLists_;
+  FynPaddedBytes value_;
 };

@@ -1,7 +1,6 @@
 #include "query/evaluation/fyntermmatcher.h"
 
 #include <algorithm>
-#include <array>
 #include <bitset>
 #include <utility>
 
@@ -66,6 +65,7 @@ FynSimilarityMatcher::FynSimilarityMatcher(FynLanguageSystem& languageSystem, st
       word_(word.substr(0, longestKey)),
       prefix_(std::min(static_cast<std::size_t>(std::max(prefix, 0)), word_.size())) {
   const auto length = static_cast<std::int32_t>(word_.size());
+  for (const char letter : word_) ++letters_[static_cast<unsigned char>(letter)];
   best_ = length > 2 ? 3 * length - 3 : length == 2 ? 3 : 1;
   least_ = (threshold * best_ + 99) / 100;
 }
@@ -91,20 +91,28 @@ std::int32_t FynSimilarityMatcher::percentOf(std::string_view word) const {
   // No word gets more than what its length allows.
   if (score + 3 * shared < least_) return -1;
 
-  for (std::size_t size = 1; size <= 3 && size <= static_cast<std::size_t>(shared); ++size) {
+  std::int32_t letters = 0;
+  auto left = letters_;
+  for (const char letter : word) {
+    std::uint8_t& count = left[static_cast<unsigned char>(letter)];
+    if (count == 0) continue;
+    --count;
+    ++letters;
+  }
+  score += letters;
+  // Who shares few letters shares no more pairs and triples of them.
+  if (score + 2 * letters < least_) return -1;
+
+  for (std::size_t size = 2; size <= 3 && size <= static_cast<std::size_t>(shared); ++size) {
     std::bitset<longestKey> taken;
-    std::int32_t found = 0;
     for (std::size_t i = 0; i + size <= word_.size(); ++i) {
       const std::string_view part = std::string_view(word_).substr(i, size);
       std::size_t j = word.find(part);
       while (j != word.npos && taken[j]) j = word.find(part, j + 1);
       if (j == word.npos) continue;
       taken[j] = true;
-      ++found;
+      ++score;
     }
-    score += found;
-    // Who shares few letters shares no more pairs and triples of them.
-    if (size == 1 && score + 2 * found < least_) return -1;
   }
   return score >= least_ ? score * 100 / best_ : -1;
 }
@@ -135,6 +143,7 @@ VykMsg* FynWildcardMatcher::keyBounds(std::string& low, std::string& high) {
 bool FynWildcardMatcher::matches(std::string_view word) {
   if (isDigits(word)) word = withoutZeros(word);
   if (word.size() > longestKey || !word.starts_with(prefix_)) return false;
+  if (!segments_.empty() && !word.ends_with(segments_.back().text)) return false;
   std::bitset<longestKey + 1> reached, next;
   reached[prefix_.size()] = true;
   for (const auto& [prefix, minimum, maximum, text] : segments_) {

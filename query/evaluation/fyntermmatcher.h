@@ -5,6 +5,7 @@
 // short.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -56,6 +57,7 @@ class FynSimilarityMatcher : public FynTermMatcher {
   std::string word_;
   std::size_t prefix_;
   std::int32_t best_, least_;
+  std::array<std::uint8_t, 256> letters_{};  // how often each stands in the word
 };
 
 // A gap in a pattern, and the letters behind it.
