@@ -148,9 +148,16 @@ VykMsg* FynPostingList::count(const FynFieldSet& fields, std::int32_t, std::int3
 
 VykMsg* FynPostingList::places(const FynFieldSet& fields, FynPlaces& places) {
   return forEachPart([&](const FynPostingPiece& piece, std::size_t n) {
-    return piece.forEachPlace(n, [&](std::int32_t field, std::int32_t position, std::int32_t segment) {
-      if (fields[static_cast<std::size_t>(field)]) places.push_back({field, position, segment});
-    });
+    const std::size_t end = places.size();
+    places.resize(end + static_cast<std::size_t>(piece[n].count));
+    FynPlace* next = places.data() + end;
+    const bool isGood = piece.forEachPlace(
+        n, [&fields, &next](std::int32_t field, std::int32_t position, std::int32_t segment) {
+          *next = {field, position, segment};
+          next += fields[static_cast<std::size_t>(field)];
+        });
+    places.resize(static_cast<std::size_t>(next - places.data()));
+    return isGood;
   });
 }
 

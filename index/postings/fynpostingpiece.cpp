@@ -33,15 +33,7 @@ bool FynPostingPiece::pass(const unsigned char*& cursor, posting& at, std::int32
     const std::int32_t before = postings;
     auto position = static_cast<std::uint32_t>(at.position);
     auto segment = static_cast<std::uint32_t>(at.segment);
-    for (; postings > 0 && *cursor >= 0xC0; --postings) {  // in the same field
-      const std::uint32_t tag = *cursor++;
-      std::uint32_t step = tag & 0x1F ? tag & 0x1F : qoVarintGet32(cursor);
-      if (tag < 0xE0) {
-        segment += step;
-        step = qoVarintGet32(cursor);
-      }
-      position += step;
-    }
+    for (; postings > 0 && *cursor >= 0xC0; --postings) qoPostingStep(cursor, position, segment);
     at.position = static_cast<std::int32_t>(position);
     at.segment = static_cast<std::int32_t>(segment);
     documents_.back().count += before - postings;

@@ -197,34 +197,39 @@ VykMsg* FynProximityNode::find(std::int32_t most) {
       most = document_;
     }
     isMarked_ = false;
-    for (std::size_t i = 0; i < operands_.size(); ++i) {
+    bool isFound = true;
+    for (std::size_t i = 0; i < operands_.size() && isFound; ++i) {
       places_[i].clear();
       if (VykMsg* message = operands_[i]->places(places_[i])) return message;
       marks_[i].assign(places_[i].size(), 1);
-    }
-    bool isFound = !places_[0].empty();
-    for (std::size_t i = 1; i < operands_.size() && isFound; ++i) {
-      isFound = reach(places_[i - 1], marks_[i - 1], gaps_[i - 1], true, places_[i], marks_[i]);
+      isFound = i == 0 ? !places_[0].empty()
+                       : reach(places_[i - 1], marks_[i - 1], gaps_[i - 1], true, places_[i], marks_[i]);
     }
     if (isFound) return nullptr;
   }
 }
 
-// The next word, or the one before: what phrases ask for.
+// The next word, or the one before: what phrases ask for. Which of the two lists goes on is a matter of
+// chance, so no branch depends on it.
 bool FynProximityNode::reachNext(const FynPlaces& from, const Marks& reached, bool forwards,
                                  const FynPlaces& to, Marks& marks) {
   const auto keyOf = [](const FynPlace& place) { return std::int64_t{place.field} << 32 | place.position; };
-  const std::int64_t distance = forwards ? -1 : 1;
-  const std::size_t count = from.size();
-  std::size_t at = 0;
-  bool isFound = false;
-  for (std::size_t i = 0; i < to.size(); ++i) {
-    const std::int64_t wanted = keyOf(to[i]) + distance;
-    while (at < count && keyOf(from[at]) < wanted) ++at;
-    marks[i] = marks[i] && at < count && keyOf(from[at]) == wanted && reached[at];
-    isFound |= marks[i] != 0;
+  const std::int64_t distance = forwards ? 1 : -1;
+  const FynPlace *const one = from.data(), *const other = to.data();
+  const char* const isReached = reached.data();
+  char* const mark = marks.data();
+  std::size_t at = 0, i = 0;
+  int isFound = 0;
+  for (const std::size_t end = from.size(), last = to.size(); at < end && i < last;) {
+    const std::int64_t ahead = keyOf(one[at]) + distance - keyOf(other[i]);
+    const int isNext = mark[i] & isReached[at] & int{ahead == 0};
+    mark[i] = static_cast<char>(isNext | (mark[i] & int{ahead < 0}));
+    isFound |= isNext;
+    at += ahead <= 0;
+    i += ahead >= 0;
   }
-  return isFound;
+  std::fill(marks.begin() + static_cast<std::ptrdiff_t>(i), marks.end(), char{0});
+  return isFound != 0;
 }
 
 // Both lists are in order, so the neighbours that are near enough are a window that only moves on.
