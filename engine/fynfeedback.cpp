@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::int32_t documentsRead = 10;
 constexpr std::size_t shortestWord = 4, mostWords = 910;
+constexpr int mostResolved = 100;  // in one query; each reads documents
 
 std::int32_t setting(const FynSchema& schema, std::int32_t key, std::int32_t least = 0) {
   return std::max(schema.value(key).number(), least);
@@ -81,6 +82,37 @@ VykMsg* wordsOf(FynClientDatabase& database, std::int32_t docid, std::vector<Fyn
   return nullptr;
 }
 
+VykMsg* resolve(FynClientDatabase& database, FynQueryExpression& query, int& left) {
+  for (FynQueryExpression& part : query.parts) {
+    if (VykMsg* cause = resolve(database, part, left)) return cause;
+  }
+  if (query.kind != FynQueryExpression::feedback && query.kind != FynQueryExpression::likeDocument)
+    return nullptr;
+  if (--left < 0) {
+    FynQueryExpression asked = query.parts.empty() ? FynQueryExpression(FynQueryExpression::ignored)
+                                                   : std::move(query.parts[0]);
+    query = std::move(asked);
+    return nullptr;
+  }
+  std::vector<FynFeedbackWord> words;
+  const auto most = static_cast<std::size_t>(setting(database.schema(), SCHEMA_KEY_MaxExpandWordInclude));
+  VykMsg* cause = query.kind == FynQueryExpression::feedback
+                      ? FynFindFeedback(database, query.parts[0], most, words)
+                      : wordsOf(database, query.low, words);
+  if (cause) return cause;
+  FynQueryExpression resolved = anyOf(std::move(words));
+  if (query.kind == FynQueryExpression::feedback) {
+    // More than the query finds, never less: many a sentence ends with the mark that asks for it.
+    FynQueryExpression& asked = query.parts[0];
+    if (!resolved.parts.empty()) asked.weight = resolved.parts[0].weight;
+    resolved.parts.push_back(std::move(asked));
+  }
+  resolved.weight = query.weight;
+  if (query.fields) resolved.setFields(*query.fields);
+  query = std::move(resolved);
+  return nullptr;
+}
+
 }  // namespace
 
 VykMsg* FynFindFeedback(FynClientDatabase& database, const FynQueryExpression& query, std::size_t most,
@@ -132,26 +164,6 @@ VykMsg* FynFindFeedback(FynClientDatabase& database, const FynQueryExpression& q
 }
 
 VykMsg* FynResolveFeedback(FynClientDatabase& database, FynQueryExpression& query) {
-  for (FynQueryExpression& part : query.parts) {
-    if (VykMsg* cause = FynResolveFeedback(database, part)) return cause;
-  }
-  if (query.kind != FynQueryExpression::feedback && query.kind != FynQueryExpression::likeDocument)
-    return nullptr;
-  std::vector<FynFeedbackWord> words;
-  const auto most = static_cast<std::size_t>(setting(database.schema(), SCHEMA_KEY_MaxExpandWordInclude));
-  VykMsg* cause = query.kind == FynQueryExpression::feedback
-                      ? FynFindFeedback(database, query.parts[0], most, words)
-                      : wordsOf(database, query.low, words);
-  if (cause) return cause;
-  FynQueryExpression resolved = anyOf(std::move(words));
-  if (query.kind == FynQueryExpression::feedback) {
-    // More than the query finds, never less: many a sentence ends with the mark that asks for it.
-    FynQueryExpression& asked = query.parts[0];
-    if (!resolved.parts.empty()) asked.weight = resolved.parts[0].weight;
-    resolved.parts.push_back(std::move(asked));
-  }
-  resolved.weight = query.weight;
-  if (query.fields) resolved.setFields(*query.fields);
-  query = std::move(resolved);
-  return nullptr;
+  int left = mostResolved;
+  return resolve(database, query, left);
 }

@@ -244,18 +244,24 @@ class Maker {
   }
 
   VykMsg* makeNotSame(const FynQueryExpression& query, Part& result) {
-    Part other;
     if (VykMsg* message = make(query.parts[0], true, result)) return message;
-    if (VykMsg* message = make(query.parts[1], true, other)) return message;
-    if (other.kind == Part::ignored) return nullptr;
-    if (result.kind == Part::ignored || result.kind == Part::everything) {
-      result.kind = Part::nothing;
-      result.isNegated = true;
+    std::vector<FynOperandNode> others;
+    for (std::size_t i = 1; i < query.parts.size(); ++i) {
+      Part other;
+      if (VykMsg* message = make(query.parts[i], true, other)) return message;
+      if (other.kind == Part::ignored) continue;
+      if (result.kind == Part::ignored || result.kind == Part::everything) {
+        result.kind = Part::nothing;
+        result.isNegated = true;
+      }
+      // What stands in no paragraph shares none.
+      if (other.node && !other.isNegated) others.push_back({std::move(other.node)});
     }
-    // What stands in no paragraph shares none.
-    if (!result.node || result.isNegated || !other.node || other.isNegated) return nullptr;
+    if (!result.node || result.isNegated || others.empty()) return nullptr;
+    Part unwanted;
+    join<FynOrNode>(std::move(others), unwanted);
     result.node =
-        std::make_unique<FynNotSameNode>(std::move(result.node), std::move(other.node), source_.total());
+        std::make_unique<FynNotSameNode>(std::move(result.node), std::move(unwanted.node), source_.total());
     return nullptr;
   }
 
@@ -269,7 +275,7 @@ class Maker {
 
 void FynQueryExpression::setFields(const FynFieldSet& given) {
   if ((parts.empty() || kind == feedback) && !fields) fields = given;
-  for (FynQueryExpression& part : parts) part.setFields(given);
+  for (; limited < parts.size(); ++limited) parts[limited].setFields(given);
 }
 
 VykMsg* FynMakeQueryNode(const FynQueryExpression& query, const FynFieldSet& fields, FynQuerySource& source,

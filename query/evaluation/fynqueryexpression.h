@@ -31,7 +31,7 @@ struct FynQueryExpression {
     any,      // documents with some part
     chain,    // parts in their order, with `gaps` between them
     without,  // the first part, in documents without any of the others
-    notSame,  // the first part, in paragraphs without the second
+    notSame,  // the first part, in paragraphs without any of the others
   };
 
   Kind kind = nothing;
@@ -40,6 +40,7 @@ struct FynQueryExpression {
   std::vector<FynGap> gaps;           // one less than there are parts
   bool isOneWord = false;             // a chain made of the parts of a compound word
   std::optional<FynFieldSet> fields;  // of a leaf; those that are searched where none are given
+  std::size_t limited = 0;            // the first parts, whose leaves have fields already
   std::string text;
   std::shared_ptr<FynTermMatcher> matcher;
   std::int32_t low = 0, high = 0;

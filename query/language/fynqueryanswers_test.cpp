@@ -151,6 +151,12 @@ TEST_F(QueryAnswers, AreTheDocumentsThatFit) {
       {"unicorn whale", ""},
       {"wh* near white", "5 1"},
       {"white notsame whale", "3"},
+      {"white notsame unicorn notsame whale", "3"},
+      {"white notsame whale notsame walls", ""},
+      {"to be or not to be", ""},
+      {"not the", ""},
+      {"not unicorn", "5 4 3 2 1"},
+      {"not (not whale)", "5 2 1"},
   };
   for (const auto& [query, found] : cases) EXPECT_EQ(find(query), found) << query;
 }

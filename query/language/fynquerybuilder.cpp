@@ -1,6 +1,8 @@
 #include "query/language/fynquerybuilder.h"
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
 #include <unordered_map>
 #include <utility>
 
@@ -44,6 +46,7 @@ std::int32_t standardOperator(const FynSchema_Db& schema) {
 
 // Many equal words cost as much as one.
 void mergeEqualWords(FynQueryExpression& query) {
+  for (FynQueryExpression& part : query.parts) mergeEqualWords(part);
   if (query.kind != FynQueryExpression::all && query.kind != FynQueryExpression::any) return;
   std::unordered_map<std::string, std::size_t> places;
   std::vector<FynQueryExpression> parts;
@@ -95,18 +98,8 @@ VykMsg* FynQueryBuilder::build(FynQueryTokenStream& tokens, FynQueryExpression& 
   }
   Group& top = groups.front();
   if (VykMsg* message = reduce(top)) return message;
-  query = {};
-  bool isFirst = true;
-  for (Item& item : top.items) {
-    if (!item.isOperand()) continue;
-    FynQueryExpression operand;
-    if (VykMsg* message = take(item, top, operand)) return message;
-    if (std::exchange(isFirst, false)) {
-      query = std::move(operand);
-    } else {
-      join(top.code, top.code == fynSame ? 0 : 1, query, std::move(operand));
-    }
-  }
+  const auto operand = std::ranges::find_if(top.items, &Item::isOperand);
+  query = operand == top.items.end() ? FynQueryExpression() : std::move(operand->expression);
   mergeEqualWords(query);
   return nullptr;
 }
@@ -154,30 +147,50 @@ FynQueryBuilder::Item FynQueryBuilder::itemOf(FynQueryToken& token) {
   return item;
 }
 
-// Leaves one operand, or operators that found none beside what they stood between.
+// Leaves one operand, and beside it an operator whose other operand may stand outside the group.
 VykMsg* FynQueryBuilder::reduce(Group& group) {
   if (VykMsg* message = applyModifiers(group)) return message;
   for (const std::int32_t level : levels) {
     if (VykMsg* message = applyOperators(group, level)) return message;
   }
-  for (Item& item : group.items) {
-    if (item.state != Item::isExpression && item.isOperand()) {
-      FynQueryExpression expression;
-      if (VykMsg* message = take(item, group, expression)) return message;
-      item.expression = std::move(expression);
-      item.state = Item::isExpression;
+  const auto first = std::ranges::find_if(group.items, &Item::isOperand);
+  const auto end =
+      std::find_if(group.items.rbegin(), std::make_reverse_iterator(first), std::mem_fn(&Item::isOperand))
+          .base();
+  std::vector<Item> left;
+  if (first - group.items.begin() == 1) left.push_back(std::move(group.items.front()));
+  if (first != group.items.end()) {
+    FynQueryExpression joined;
+    for (auto item = first; item != end; ++item) {
+      if (!item->isOperand()) continue;
+      FynQueryExpression operand;
+      if (VykMsg* message = take(*item, group, operand)) return message;
+      if (item == first) {
+        joined = std::move(operand);
+      } else {
+        join(group.code, group.code == fynSame ? 0 : 1, joined, std::move(operand));
+      }
     }
-    if (item.isOperand()) mergeEqualWords(item.expression);
+    Item& operand = left.emplace_back();
+    operand.expression = std::move(joined);
+    operand.state = Item::isExpression;
+    if (group.items.end() - end == 1) left.push_back(std::move(group.items.back()));
   }
+  group.items = std::move(left);
   return nullptr;
 }
 
 // Fields of one operand, and comparisons with what stands beside them.
 VykMsg* FynQueryBuilder::applyModifiers(Group& group) {
+  const auto isModifier = [](const Item& item) {
+    return !item.isOperand() && item.token.precedence > strongest;
+  };
+  if (std::ranges::none_of(group.items, isModifier)) return nullptr;
   std::vector<Item> items;
+  items.reserve(group.items.size());
   for (std::size_t i = 0; i < group.items.size(); ++i) {
     Item& item = group.items[i];
-    const bool isOperator = item.state == Item::isOperator && item.token.precedence > strongest;
+    const bool isOperator = isModifier(item);
     if (isOperator && item.token.isComparison()) {
       item.state = Item::isComparison;
       if (!items.empty() && items.back().isSide()) {
@@ -220,7 +233,8 @@ void FynQueryBuilder::takeSide(Item& comparison, Item& side, bool isLeft) {
     if (!side.high.text.empty()) comparison.high = side.high;
     if (side.hasFields && !comparison.hasFields) comparison.token.fields = side.token.fields;
     comparison.hasFields |= side.hasFields;
-    comparison.values.insert(comparison.values.begin(), side.values.begin(), side.values.end());
+    std::ranges::move(comparison.values, std::back_inserter(side.values));
+    comparison.values = std::move(side.values);
     return;
   }
   if (side.token.code == fynFieldName) {
@@ -239,7 +253,12 @@ void FynQueryBuilder::takeSide(Item& comparison, Item& side, bool isLeft) {
 
 VykMsg* FynQueryBuilder::applyOperators(Group& group, std::int32_t level) {
   const bool joins = precedenceOf(group.code) >= level;
+  const auto isOfLevel = [level](const Item& item) {
+    return !item.isOperand() && item.token.precedence == level;
+  };
+  if (!joins && std::ranges::none_of(group.items, isOfLevel)) return nullptr;
   std::vector<Item> items;
+  items.reserve(group.items.size());
   const auto put = [&](FynQueryExpression expression) {
     Item& item = items.emplace_back();
     item.expression = std::move(expression);
@@ -258,7 +277,7 @@ VykMsg* FynQueryBuilder::applyOperators(Group& group, std::int32_t level) {
       if (VykMsg* message = take(items.back(), group, left)) return message;
       if (VykMsg* message = take(item, group, right)) return message;
       join(group.code, group.code == fynSame ? 0 : 1, left, std::move(right));
-    } else if (item.token.precedence != level) {
+    } else if (!isOfLevel(item)) {
       items.push_back(std::move(item));
       continue;
     } else if (item.token.code == fynInFields) {
@@ -315,7 +334,7 @@ void FynQueryBuilder::join(std::int32_t code, std::int32_t distance, FynQueryExp
     default:
       break;
   }
-  if (left.kind != kind || left.isOneWord || kind == FynQueryExpression::notSame) {
+  if (left.kind != kind || left.isOneWord) {
     FynQueryExpression joined(kind);
     joined.parts.push_back(std::move(left));
     left = std::move(joined);

@@ -183,6 +183,7 @@ VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, To
   if (fieldChanges_ != schema_.fieldChanges()) loadFieldNames();
   Tokens scanned, parts;
   if (VykMsg* message = scan(text, mode, scanned)) return message;
+  parts.reserve(scanned.size());
   for (std::size_t i = 0; i < scanned.size(); ++i) {
     if (scanned[i].kind != fynSeparator) {
       parts.push_back(std::move(scanned[i]));

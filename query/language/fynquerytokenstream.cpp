@@ -167,6 +167,7 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
 
 void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
   Tokens folded;
+  folded.reserve(tokens.size());
   for (std::size_t i = 0; i < tokens.size();) {
     const FynQueryToken& token = tokens[i];
     const FynQueryToken* next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
