@@ -197,7 +197,7 @@ TEST(RunningText, SplitsGermanWordsWhereReadersWould) {
       {"Warenhaus Zwischenspeicher", "WARE HAUS DAZWISCHEN SPEICHER"},
       {"übersetzen Verarbeitung zugewiesen einzugreifen Beinhaltung vereinbarten klimatische amerikanische",
        "UEBERSETZEN VERARBEITUNG ZUGEWIESEN EINZUGREIFEN BEINHALTUNG VEREINBARTEN KLIMATISCHE AMERIKANISCHE"},
-      {"background documentation everything subversion", "BACKGROUND DOCUMENTATION EVERYTHING SUBVERSION"},
+      {"background documentation restart applied", "BACKGROUND DOCUMENTATION RESTART APPLIED"},
   };
   const VykPointer<FynLanguageSystem> german = makeShippedLanguage("german");
   for (const auto& c : cases) {
