@@ -7,6 +7,7 @@
 #include <cctype>
 #include <cstdio>
 #include <deque>
+#include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
 #include <map>
@@ -28,7 +29,7 @@ struct TestDatabase : model::Database {
   IndexSize indexSize = full;
   sDatabase* handle = nullptr;
   sHierarchy* hierarchy = nullptr;
-  std::map<unsigned, std::string> texts;
+  std::map<unsigned, std::string> texts, files;  // those documents that have a file of their own
   unsigned lastDocument = 0;
   std::size_t lastSearch = 0;  // its number in the history
   std::set<unsigned> domain;   // tens of documents that are searched; none for all
@@ -104,10 +105,14 @@ class ModelTest : public ApiDatabaseTest {
     for (unsigned id = 1; id <= database.lastDocument; ++id) {
       const int choice = database.documents.contains(id) ? below(8) : 2;
       if (choice == 0) {
+        const auto file = database.files.find(id);
+        if (file != database.files.end() && std::filesystem::remove(directory_.path(file->second))) {
+          database.lost.push_back(database.documents.at(id));
+        }
         ASSERT_EQ(sDelRecordDB(transaction, static_cast<int>(id)), 1) << messages();
         database.documents.erase(id);
       } else if (choice == 1) {
-        const std::string file = writeDocuments(database, id, id);
+        const std::string file = database.files[id] = writeDocuments(database, id, id);
         ASSERT_EQ(sUpdRecordFromDB(transaction, static_cast<int>(id), file.c_str(), 0), 1) << messages();
       }
     }
@@ -160,11 +165,11 @@ class ModelTest : public ApiDatabaseTest {
       const auto& [id, fit] = *hit;
       if (!database.isSearched(id)) continue;
       const long length = database.documents.at(id).length;
-      hits.push_back({&database, id, found.best ? model::scoreOf(fit.worth, *found.best, length) : 0});
+      hits.push_back({&database, id, found.hasScores() ? model::scoreOf(fit.worth, *found.best, length) : 0});
       documents.push_back(id);
     }
     remember(query, isRanked, database, documents);
-    return found.best || documents.empty();
+    return found.hasScores() || documents.empty();
   }
 
   // A query can name the search. As long as it is the last one of its database, and its hits lie as they were

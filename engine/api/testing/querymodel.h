@@ -33,6 +33,7 @@ struct Document {
 struct Database {
   bool hasStems = false;  // in place of words
   std::map<unsigned, Document> documents;
+  std::vector<Document> lost;  // whose words stay in the index, without finding them
 };
 
 struct Hit {
@@ -53,11 +54,15 @@ struct Found {
     for (const auto& [id, document] : database.documents) hits[id];
   }
 
+  // A word that is said twice counts twice beside others, but once alone: that changes how scores are
+  // rounded.
+  bool hasScores() const { return best && (words.size() < 2 || *words.begin() != *words.rbegin()); }
+
   Kind kind;
-  std::map<unsigned, Hit> hits;     // of all documents when they are everything or passed over
-  std::set<std::string> words;      // that make the documents worth something
-  std::optional<long> best;         // the highest worth that there can be, where the model knows it
-  std::shared_ptr<Found> unwanted;  // when these are all other documents
+  std::map<unsigned, Hit> hits;      // of all documents when they are everything or passed over
+  std::multiset<std::string> words;  // that make the documents worth something
+  std::optional<long> best;          // the highest worth that there can be, where the model knows it
+  std::shared_ptr<Found> unwanted;   // when these are all other documents
 };
 
 // 100 times the binary logarithm, above 255 in steps of a sixteenth.
@@ -86,34 +91,40 @@ inline int scoreOf(long worth, long best, long length) {
 inline Found wordsThat(const Database& database, Fields fields,
                        const std::function<bool(const std::string&)>& fit) {
   Found found;
+  std::set<std::string> words;
   long inAll = 0, length = 0;
-  for (const auto& [id, document] : database.documents) {
-    length += document.length;
+  const auto forEachWord = [&](const Document& document, const auto& use) {
     for (const auto& [word, places] : document.words) {
       if (!fit(word)) continue;
-      found.words.insert(word);
+      words.insert(word);
       inAll += std::ssize(places);
+      use(places);
+    }
+  };
+  for (const auto& [id, document] : database.documents) {
+    length += document.length;
+    forEachWord(document, [&, id = id](const Places& places) {
       for (const Place& place : places) {
         if (!fields[static_cast<std::size_t>(place.field)]) continue;
         found.hits[id].places.insert(place);
         ++found.hits[id].worth;
       }
-    }
+    });
   }
+  for (const Document& document : database.lost) forEachWord(document, [](const Places&) {});
   if (inAll == 0) return Found(Found::nothing);
   for (auto& [id, hit] : found.hits) hit.worth = worthOf(hit.worth, inAll, length);
-  if (found.words.size() < 10) found.best = worthOf(10, inAll, length);
+  if (words.size() < 10) found.best = worthOf(10, inAll, length);
+  found.words.insert(words.begin(), words.end());
   return found;
 }
 
-// What both are worth together. A word that is said twice counts twice beside others, but once alone: the
-// model leaves that open.
+// What both are worth together.
 inline void addUp(const Found& one, const Found& other, Found& found) {
   found.words = one.words;
   found.words.insert(other.words.begin(), other.words.end());
   found.best.reset();
-  const bool isSaidTwice = found.words.size() < one.words.size() + other.words.size();
-  if (one.best && other.best && !isSaidTwice) found.best = *one.best + *other.best;
+  if (one.best && other.best) found.best = *one.best + *other.best;
 }
 
 inline Found either(const Found& one, const Found& other);

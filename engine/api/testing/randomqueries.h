@@ -92,9 +92,9 @@ class RandomQueries {
     Fields fields;
   };
   const FieldNames& fieldNames() {
-    static const std::vector<FieldNames> names = {{"text", 0b0010},   {"author", 0b0100},
-                                                  {"remark", 0b1000}, {"rem", 0b1000},
-                                                  {"ALL", 0b1110},    {"author,text", 0b0110}};
+    static const std::vector<FieldNames> names = {
+        {"text", 0b0010}, {"author", 0b0100}, {"remark", 0b1000},     {"rem", 0b1000},
+        {"a", 0b0100},    {"ALL", 0b1110},    {"author,text", 0b0110}};
     return oneOf(names);
   }
 
