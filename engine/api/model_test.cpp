@@ -218,7 +218,11 @@ class ModelTest : public ApiDatabaseTest {
         if (isRanked) std::ranges::sort(*hits, {}, inOrder);
       }
     }
-    if (found == expected && count == std::ssize(found)) return;
+    const std::string places =
+        expected.empty()
+            ? ""
+            : comparePlaces(query, expected[random_.below(static_cast<std::uint32_t>(expected.size()))]);
+    if (found == expected && count == std::ssize(found) && places.empty()) return;
     if (failures_++ > 0 && shortest_ <= text.size()) return;
     shortest_ = text.size();
     for (std::size_t i = history_.size(); i > 0; --i) {
@@ -226,7 +230,29 @@ class ModelTest : public ApiDatabaseTest {
       if (std::regex_search(text, std::regex(name + "\\b"))) text += "\n" + name + ": " + history_[i - 1];
     }
     report_ = text + (isRanked ? "\nranked, " : "\nthe newest first, ") + std::to_string(count) + " hits" +
-              report(expected, found);
+              report(expected, found) + places;
+  }
+
+  // The words that made a document fit are found in its text too; what is wrong there, or nothing. An earlier
+  // search and a * stand for no places there, a word that no document has is nothing special.
+  std::string comparePlaces(const TestQuery& query, const Hit& hit) {
+    static const std::regex noPlaces("Q_|(^|[ ({])\\*($|[ )}])");
+    if (hit.database->indexSize != TestDatabase::full || std::regex_search(query.text, noPlaces)) return "";
+    queries_.hasMissed = false;
+    std::string expected, found;
+    const model::Found fitting = query.find(*hit.database);
+    for (const model::Place& place : fitting.hits.at(hit.document).places) {
+      expected += " " + std::to_string(place.field) + "." + std::to_string(place.word);
+    }
+    std::vector<sDOCHITtag> places(100);
+    places.resize(static_cast<std::size_t>(std::max(
+        0, sGetDocHitsDB(hit.database->handle, static_cast<int>(hit.document), places.data(), 0, 100))));
+    for (const sDOCHITtag& place : places) {
+      found += " " + std::to_string(place.field) + "." + std::to_string(place.position);
+    }
+    if (found == expected || queries_.hasMissed) return "";
+    return "\nplaces in " + hit.database->name + "." + std::to_string(hit.document) +
+           ", expected:" + expected + "\nfound:" + found + "\n" + hit.database->texts.at(hit.document);
   }
 
   // What one needs to act on a failure: both answers, and the first document that only one of them has.

@@ -11,8 +11,11 @@ auto isIn(const FynFieldSet& fields) {
 
 class TextOccurrences final : public FynOccurrences {
  public:
-  explicit TextOccurrences(FynPlaces places)
-      : FynOccurrences(static_cast<std::int32_t>(places.size())), places_(std::move(places)) {}
+  // A word that is not there finds nothing, but other texts have it: it is no word that must be passed over.
+  explicit TextOccurrences(FynPlaces places, bool isThere)
+      : FynOccurrences(static_cast<std::int32_t>(places.size())),
+        places_(std::move(places)),
+        isThere_(isThere) {}
 
   VykMsg* count(const FynFieldSet& fields, std::int32_t, std::int32_t& count) override {
     count = static_cast<std::int32_t>(std::ranges::count_if(places_, isIn(fields)));
@@ -25,12 +28,19 @@ class TextOccurrences final : public FynOccurrences {
 
  private:
   VykMsg* find(std::int32_t most) override {
-    document_ = most >= 1 ? 1 : 0;
+    document_ = isThere_ && most >= 1 ? 1 : 0;
     return nullptr;
   }
 
   FynPlaces places_;
+  const bool isThere_;
 };
+
+FynOccurrences::Owner occurrencesAt(FynPlaces places) {
+  FynSortPlaces(places);
+  const bool isThere = !places.empty();
+  return std::make_unique<TextOccurrences>(std::move(places), isThere);
+}
 
 }  // namespace
 
@@ -41,11 +51,11 @@ FynTextSource::FynTextSource(const FynDocumentWords& words) : words_(words.words
 
 VykMsg* FynTextSource::findWord(const std::string& word, Owner& found) {
   const auto there = places_.find(word);
-  if (there == places_.end()) return nullptr;
   FynPlaces places;
-  for (const std::uint32_t i : there->second) places.push_back(words_[i].place);
-  FynSortPlaces(places);
-  found = std::make_unique<TextOccurrences>(std::move(places));
+  if (there != places_.end()) {
+    for (const std::uint32_t i : there->second) places.push_back(words_[i].place);
+  }
+  found = occurrencesAt(std::move(places));
   return nullptr;
 }
 
@@ -57,14 +67,12 @@ VykMsg* FynTextSource::findWords(FynTermMatcher& matcher, const FynFieldSet&, bo
     if (!matcher.matches(word)) continue;
     for (const std::uint32_t i : numbers) places.push_back(words_[i].place);
   }
-  if (places.empty()) return nullptr;
-  FynSortPlaces(places);
-  found = std::make_unique<TextOccurrences>(std::move(places));
+  found = occurrencesAt(std::move(places));
   return nullptr;
 }
 
 VykMsg* FynTextSource::findEveryDocument(Owner& found) {
-  found = std::make_unique<TextOccurrences>(FynPlaces());
+  found = std::make_unique<TextOccurrences>(FynPlaces(), true);
   return nullptr;
 }
 

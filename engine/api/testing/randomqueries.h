@@ -63,6 +63,7 @@ class RandomQueries {
   Joining joining = byAnd;
   bool stems = false;  // for words that don't say how they are meant
   bool namesFields = true;
+  bool hasMissed = false;          // a word that no document has
   std::vector<TestQuery> earlier;  // that name earlier searches
 
   TestQuery next() { return whole({usualFields, joining}, below(4)); }
@@ -101,10 +102,12 @@ class RandomQueries {
   // Words.
 
   using Fits = std::function<bool(const Database&, const std::string&)>;
-  static TestQuery words(std::string text, Fields fields, Fits fit) {
-    return {std::move(text), [=](const Database& database) {
-              return model::wordsThat(database, fields,
-                                      [&](const std::string& word) { return fit(database, word); });
+  TestQuery words(std::string text, Fields fields, Fits fit) {
+    return {std::move(text), [=, this](const Database& database) {
+              const Found found = model::wordsThat(
+                  database, fields, [&](const std::string& word) { return fit(database, word); });
+              hasMissed |= found.kind == Found::nothing;
+              return found;
             }};
   }
   static Found passedOver(const Database& database) { return {Found::passedOver, database}; }
