@@ -194,43 +194,51 @@ class ModelTest : public ApiDatabaseTest {
                                   });
   }
 
+  // What the engine hands out.
+  Hits find(const std::string& text, bool isRanked) {
+    Hits hits;
+    const int count = sSearchDB(all_, text.c_str(), isRanked);
+    std::vector<int> scores(static_cast<std::size_t>(std::max(count, 0)));
+    EXPECT_EQ(sBarDB(all_, scores.data(), count), count) << text << messages();
+    unsigned id = 0;
+    for (const int score : scores) {
+      const sDatabase* handle = sGetHitDocidDB(all_, &id);
+      const auto database = std::ranges::find(databases_, handle, &TestDatabase::handle);
+      if (handle) hits.push_back({&*database, id, score});
+    }
+    EXPECT_EQ(sGetHitDocidDB(all_, &id), nullptr) << text << messages();
+    return hits;
+  }
+
   void search(const TestQuery& query) {
     const bool isRanked = below(2) == 0;
     bool knowsScores = true;
-    Hits expected, found;
+    Hits expected;
     for (TestDatabase& database : databases_) knowsScores &= expect(query, isRanked, database, expected);
-
     std::string text = query.text;
     if (below(8) == 0) std::ranges::transform(text, text.begin(), [](char c) { return std::toupper(c); });
-    const int count = sSearchDB(all_, text.c_str(), isRanked);
-    std::vector<int> scores(static_cast<std::size_t>(std::max(count, 0)));
-    sBarDB(all_, scores.data(), count);
-    unsigned id = 0;
-    while (const sDatabase* handle = sGetHitDocidDB(all_, &id)) {
-      const auto database = std::ranges::find(databases_, handle, &TestDatabase::handle);
-      found.push_back({&*database, id, found.size() < scores.size() ? scores[found.size()] : -1});
-    }
-    if (knowsScores && isRanked) std::ranges::stable_sort(expected, std::greater(), &Hit::score);
+    Hits found = find(text, isRanked);
     if (!knowsScores) {
       for (Hits* hits : {&expected, &found}) {
         for (Hit& hit : *hits) hit.score = 0;
-        const auto inOrder = [](const Hit& hit) { return std::tuple(hit.database, hit.document); };
-        if (isRanked) std::ranges::sort(*hits, {}, inOrder);
+        const auto placeOf = [](const Hit& hit) { return std::tuple(hit.database, hit.document); };
+        if (isRanked) std::ranges::sort(*hits, {}, placeOf);
       }
+    } else if (isRanked) {
+      std::ranges::stable_sort(expected, std::greater(), &Hit::score);
     }
-    const std::string places =
-        expected.empty()
-            ? ""
-            : comparePlaces(query, expected[random_.below(static_cast<std::uint32_t>(expected.size()))]);
-    if (found == expected && count == std::ssize(found) && places.empty()) return;
+
+    const auto one = random_.below(static_cast<std::uint32_t>(expected.size() + 1));
+    const std::string places = one < expected.size() ? comparePlaces(query, expected[one]) : "";
+    if (found == expected && places.empty()) return;
     if (failures_++ > 0 && shortest_ <= text.size()) return;
     shortest_ = text.size();
+    report_ = text + (isRanked ? "\nranked" : "\nthe newest first") + report(expected, found) + places;
     for (std::size_t i = history_.size(); i > 0; --i) {
       const std::string name = "Q_" + std::to_string(i);
-      if (std::regex_search(text, std::regex(name + "\\b"))) text += "\n" + name + ": " + history_[i - 1];
+      if (std::regex_search(report_, std::regex(name + "\\b")))
+        report_ += "\n" + name + ": " + history_[i - 1];
     }
-    report_ = text + (isRanked ? "\nranked, " : "\nthe newest first, ") + std::to_string(count) + " hits" +
-              report(expected, found) + places;
   }
 
   // The words that made a document fit are found in its text too; what is wrong there, or nothing. An earlier
