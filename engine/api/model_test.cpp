@@ -39,7 +39,11 @@ struct TestDatabase : model::Database {
 
 class ModelTest : public ApiDatabaseTest {
  protected:
-  ModelTest() : ApiDatabaseTest({{221, "10"}}) {}  // a pattern reads so few lists at once
+  // A pattern reads few lists at once, and a list has many pages.
+  ModelTest() : ApiDatabaseTest({{221, "10"}, {298, "8"}, {299, "64"}}) {}
+  ~ModelTest() override {
+    for (const TestDatabase& database : databases_) sCloseHeirDB(database.hierarchy);
+  }
 
   int below(int end) { return static_cast<int>(random_.below(static_cast<std::uint32_t>(end))); }
 
