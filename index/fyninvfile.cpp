@@ -109,7 +109,9 @@ VykMsg* FynInvFile::find(std::string_view key, std::string_view& value) {
     if (VykMsg* message = loadLists()) return message;
     std::uint32_t i = 0;
     if (listsBlock_.search(key.substr(4), i)) value = listsBlock_.value(i);
-    return nullptr;
+    // Where words stand there are documents.
+    const bool isMissing = value.empty() && key.back() == 0 && total_ > 0 && deletions_ != withPostingsLeft;
+    return isMissing && postings_.transactionMode() == fynRead ? VykError(QE2_BAD_DATA) : nullptr;
   }
   VykMsg* message = dictionary_->find(key, value);
   if (!isBenign(message)) return message;
@@ -145,7 +147,7 @@ VykMsg* FynInvFile::loadLists() {
   if (listsBlock_.size() > 0 || listsPage_.isNull()) return nullptr;
   const std::uint32_t size = std::min(listsPage_.size, FynBTreePage::maxSize);
   VykMsg* message = postings_.get(listsPage_, 0, listsBlock_.room(size), size);
-  if (!message && !listsBlock_.restore()) message = VykError(QE2_BAD_DATA);
+  if (!message && !(listsBlock_.restore() && listsBlock_.isSorted())) message = VykError(QE2_BAD_DATA);
   if (message) listsBlock_.reset(0);
   return message;
 }

@@ -77,7 +77,8 @@ VykMsg* FynBTreeFile::load() {
   cursor_ = 0;
   broken_ = true;
   if (VykMsg* cause = readState()) return VykError(cause, ISS_DICT_STATUS_READ_FAILURE, name_);
-  if (VykMsg* cause = nodes_.load()) return VykError(cause, ISS_DICT_INIT_FAILURE, name_);
+  VykMsg* cause = nodes_.load();
+  if (cause || nodes_.empty() != (numKeys_ == 0)) return VykError(cause, ISS_DICT_INIT_FAILURE, name_);
   broken_ = false;
   return nullptr;
 }
@@ -168,6 +169,10 @@ void FynBTreeFile::leave() {
 VykMsg* FynBTreeFile::moveTo(const FynBTreeLeafRef& leaf, FynBTreePage*& page) {
   leave();
   if (VykMsg* cause = cache_.get(leaf.page, blockSize_, page)) return cause;
+  VykMsg* cause = nodes_.verifyKey(page->key(0), page->lastKey());
+  if (cause || !page->isSorted() || page->count() != leaf.count) {
+    return VykError(cause, ISS_DICT_PAGE_LOAD_FAILURE, qoPageIdText(leaf.page));
+  }
   leaf_ = leaf.page;
   cursor_ = 0;
   return nullptr;
@@ -424,7 +429,7 @@ VykMsg* FynBTreeFile::forEachLeaf(Visit visit) {
   VykMsg* end = nodes_.first(leaf);
   while (!end) {
     FynBTreePage* page;
-    end = moveTo(leaf, page);
+    end = cache_.get(leaf.page, blockSize_, page);
     if (end) break;
     visit(leaf, *page);
     end = nodes_.next(leaf);

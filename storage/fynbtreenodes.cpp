@@ -81,6 +81,7 @@ VykMsg* FynBTreeNodes::load() {
     VykMsg* cause = pageManager_.get(rootPage_, 0, root.room(rootSize), rootSize);
     if (cause || !root.restore()) return VykError(cause, ISS_BTREENODE_ROOT_FAILURE, name_);
   }
+  if ((root.count() == 0) != (leaves_ == 0)) return VykError(ISS_BTREENODE_ROOT_FAILURE, name_);
   pairs_.assign(root.count(), 0);
   root_ = std::move(root);
   return nullptr;
@@ -137,6 +138,7 @@ VykMsg* FynBTreeNodes::find(std::string_view key, FynBTreeLeafRef& leaf) {
   if (!root_.search(key, node_) && node_ == root_.count() && !empty()) --node_;
   FynBTreePage* page;
   if (VykMsg* cause = node(node_, page)) return cause;
+  if (!root_.isSorted() || !page->isSorted()) return VykError(ISS_BTREENODE_NODE_FAILURE, name_);
   if (!page->search(key, entry_) && entry_ == page->count() && entry_ > 0) --entry_;
   leaf = unpackLeaf(page->value(entry_));
   return nullptr;

@@ -6,12 +6,32 @@
 
 #include "resources/iss.h"
 
+namespace {
+
+// The order of `std::string_view::compare`, eight bytes at a time: most keys are too short for a call to
+// pay.
+int compare(std::string_view a, std::string_view b) {
+  const std::size_t common = std::min(a.size(), b.size());
+  if (common < sizeof(std::uint64_t)) return a.compare(b);
+  for (std::size_t i = 0;; i = std::min(i + sizeof(std::uint64_t), common - sizeof(std::uint64_t))) {
+    std::uint64_t left, right;
+    std::memcpy(&left, a.data() + i, sizeof left);
+    std::memcpy(&right, b.data() + i, sizeof right);
+    if (left != right) return __builtin_bswap64(left) < __builtin_bswap64(right) ? -1 : 1;
+    if (i + sizeof(std::uint64_t) == common) break;
+  }
+  return a.size() < b.size() ? -1 : a.size() > b.size();
+}
+
+}  // namespace
+
 void FynBTreePage::swap(FynBTreePage& other) noexcept {
   std::swap(image_, other.image_);
   std::swap(size_, other.size_);
   std::swap(count_, other.count_);
   std::swap(dataEnd_, other.dataEnd_);
   std::swap(dirty_, other.dirty_);
+  std::swap(isSorted_, other.isSorted_);
 }
 
 void FynBTreePage::reset(std::uint32_t size) {
@@ -24,6 +44,7 @@ unsigned char* FynBTreePage::room(std::uint32_t size) {
   size_ = size;
   count_ = dataEnd_ = 0;
   dirty_ = false;
+  isSorted_ = true;
   return image_.get();
 }
 
@@ -47,7 +68,10 @@ bool FynBTreePage::restore() {
       inOrder &= slot.offset == (slot.length() ? dataEnd_ : 0);
       dataEnd_ += slot.length();
     }
-    if (dataEnd_ <= size_ - trailer - slotSize * count_ && (inOrder || coversData())) return true;
+    if (dataEnd_ <= size_ - trailer - slotSize * count_ && (inOrder || coversData())) {
+      for (std::uint32_t i = 1; i < count_; ++i) isSorted_ &= compare(key(i - 1), key(i)) < 0;
+      return true;
+    }
   }
   count_ = dataEnd_ = 0;
   return false;
@@ -73,25 +97,6 @@ bool FynBTreePage::coversData() {
   }
   return std::ranges::all_of(used, [](std::uint64_t word) { return word == 0; });
 }
-
-namespace {
-
-// The order of `std::string_view::compare`, eight bytes at a time: most keys are too short for a call to
-// pay.
-int compare(std::string_view a, std::string_view b) {
-  const std::size_t common = std::min(a.size(), b.size());
-  if (common < sizeof(std::uint64_t)) return a.compare(b);
-  for (std::size_t i = 0;; i = std::min(i + sizeof(std::uint64_t), common - sizeof(std::uint64_t))) {
-    std::uint64_t left, right;
-    std::memcpy(&left, a.data() + i, sizeof left);
-    std::memcpy(&right, b.data() + i, sizeof right);
-    if (left != right) return __builtin_bswap64(left) < __builtin_bswap64(right) ? -1 : 1;
-    if (i + sizeof(std::uint64_t) == common) break;
-  }
-  return a.size() < b.size() ? -1 : a.size() > b.size();
-}
-
-}  // namespace
 
 bool FynBTreePage::search(std::string_view key, std::uint32_t& i) const {
   std::uint32_t low = 0, high = count_;

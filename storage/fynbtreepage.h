@@ -65,6 +65,8 @@ class FynBTreePage {
 
   std::uint32_t size() const { return size_; }
   std::uint32_t count() const { return count_; }
+  // False only for a damaged image: a search may then miss keys.
+  bool isSorted() const { return isSorted_; }
   std::uint32_t freeSpace() const { return size_ ? size_ - trailer - slotSize * count_ - dataEnd_ : 0; }
 
   // Whether the page was changed since its owner last cleared the mark.
@@ -145,4 +147,5 @@ class FynBTreePage {
   std::uint32_t count_ = 0;
   std::uint32_t dataEnd_ = 0;
   bool dirty_ = false;
+  bool isSorted_ = true;
 };

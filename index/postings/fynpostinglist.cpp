@@ -167,6 +167,7 @@ VykMsg* FynPostingList::next(const posting*& found) {
     if (!qoPostingGetDelta(cursor_, at_) || cursor_ > end_) return VykError(QE2_BAD_MEDIUM_CONTENTS);
     --left_;
   } else if (left_ == 1) {
+    if (cursor_ != end_) return VykError(QE2_BAD_MEDIUM_CONTENTS);
     at_ = piece_.last;
     left_ = 0;
   } else {

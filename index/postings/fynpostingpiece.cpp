@@ -10,7 +10,7 @@ VykMsg* FynPostingPiece::locate(const FynPostingsValue& piece, std::string_view 
   const unsigned char *cursor = bytes_.begin(), *const innerEnd = cursor + inner.size();
   posting at = piece.first;
   add(at, cursor);
-  bool isGood = pass(cursor, at, piece.count - 2) && cursor <= innerEnd;
+  bool isGood = pass(cursor, at, piece.count - 2) && cursor == innerEnd;
   if (isGood && piece.count > 1) {
     // The last one stands in the value: behind the others it is one of them.
     unsigned char* target = reinterpret_cast<unsigned char*>(bytes_.data()) + (cursor - bytes_.begin());
