@@ -28,6 +28,7 @@ TEST_F(ApiDatabaseTest, FindsAndMarksGermanCompoundsByTheirWords) {
         {"haus", "1:4+7 2:24+4 "},
         {"topf and t\xFCr", "2:4+10 2:42+3 "},
         {"\"blumentopf steht\"", "2:4+10 2:15+5 "},
+        {"klemmt near haust\xFCr", "1:4+7 1:12+6 "},  // on either side of the whole word
         {"blume", ""},
         {"blument*", ""},
     };

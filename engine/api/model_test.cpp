@@ -82,7 +82,7 @@ class ModelTest : public ApiDatabaseTest {
         int position = 0;
         for (int paragraph = 1, end = field == 1 ? 2 + below(3) : 2; paragraph < end; ++paragraph) {
           for (int i = field == 1 ? 1 + below(6) : below(3); i > 0; --i) {
-            const TestWord& word = testWords[random_.below(static_cast<std::uint32_t>(testWords.size()))];
+            const TestWord& word = randomWord(random_);
             text += word.text + " ";
             if (word.isStopWord()) continue;
             const model::Place place = {database.indexSize == TestDatabase::tiny ? 1 : field,
@@ -322,7 +322,7 @@ TEST_F(ModelTest, FindsWhatQueriesMean) {
   open("standard", TestDatabase::standard);
   open("fields", TestDatabase::fieldOnly);
   open("stems", TestDatabase::full, true);
-  searchAll(250);
+  searchAll(400);
 }
 
 // An index that only knows in which documents a word stands has no answer where a query names a field.

@@ -23,14 +23,19 @@ struct TestWord {
     return text[0] <= '9' ? std::string(10 - text.size(), '0') + text : text;
   }
 };
+
+// The first ones stand in many texts and queries, the last ones in few.
 inline const std::vector<TestWord> testWords = {
-    {"adj", "adj"},       {"anchor", "anchor"}, {"near", "near"},    {"noted", "note"},
-    {"notes", "note"},    {"oil", "oil"},       {"orca", "orca"},    {"sail", "sail"},
-    {"sailed", "sail"},   {"sails", "sail"},    {"sailing", "sail"}, {"ship", "ship"},
-    {"shipping", "ship"}, {"ships", "ship"},    {"shop", "shop"},    {"swim", "swim"},
-    {"swimming", "swim"}, {"whale", "whale"},   {"whales", "whale"}, {"of", ""},
-    {"the", ""},          {"while", ""},        {"7", "7"},          {"42", "42"},
-    {"1846", "1846"},     {"1851", "1851"},     {"18510", "18510"},  {"4000000000", "4000000000"}};
+    {"ship", "ship"},     {"whale", "whale"},   {"the", ""},       {"sail", "sail"},
+    {"7", "7"},           {"near", "near"},     {"ships", "ship"}, {"oil", "oil"},
+    {"sailing", "sail"},  {"1851", "1851"},     {"of", ""},        {"whales", "whale"},
+    {"orca", "orca"},     {"adj", "adj"},       {"noted", "note"}, {"42", "42"},
+    {"sails", "sail"},    {"swimming", "swim"}, {"shop", "shop"},  {"while", ""},
+    {"shipping", "ship"}, {"notes", "note"},    {"1846", "1846"},  {"4000000000", "4000000000"},
+    {"anchor", "anchor"}, {"sailed", "sail"},   {"swim", "swim"},  {"18510", "18510"}};
+inline const TestWord& randomWord(RandomData& random) {
+  return testWords[random.below(1 + random.below(static_cast<std::uint32_t>(testWords.size())))];
+}
 
 // Fields of the documents, from 1 on. The last one is searched only where a query names it.
 inline const std::vector<std::string> testFields = {"text", "author", "remark"};
@@ -114,7 +119,7 @@ class RandomQueries {
   static Found everything(const Database& database) { return {Found::everything, database}; }
 
   TestQuery word(Fields fields, bool isQuoted = false) {
-    const TestWord& word = oneOf(testWords);
+    const TestWord& word = randomWord(random_);
     if (word.isStopWord()) return {word.text, passedOver};
     std::string text = word.text;
     bool hasStem = stems && !isQuoted;
@@ -145,7 +150,7 @@ class RandomQueries {
 
   TestQuery pattern(Fields fields) {
     std::string pattern;
-    for (const char letter : oneOf(testWords).text) {
+    for (const char letter : randomWord(random_).text) {
       const int choice = below(12);
       if (choice < 3) pattern += "*?^"[choice];
       if (choice > 1) pattern += letter;
@@ -175,7 +180,7 @@ class RandomQueries {
   // The letters before the mark must be the same.
   TestQuery misspelled(Fields fields) {
     std::string word = "1";
-    while (word[0] <= '9') word = oneOf(testWords).text;
+    while (word[0] <= '9') word = randomWord(random_).text;
     const auto length = static_cast<int>(word.size());
     word[static_cast<std::size_t>(below(length))] = "aeis"[below(4)];
     const std::string kept = word.substr(0, static_cast<std::size_t>(below(length)));
@@ -189,8 +194,8 @@ class RandomQueries {
     const auto isValue = [](const TestWord& word) { return !word.isStopWord() && !word.isOperator(); };
     TestWord low, high;
     do {
-      low = oneOf(testWords);
-      high = oneOf(testWords);
+      low = randomWord(random_);
+      high = randomWord(random_);
     } while (!isValue(low) || !isValue(high) || low.isNumber() != high.isNumber() ||
              TestWord::key(low.text) >= TestWord::key(high.text));
     const auto& [name, fields] = fieldNames();
