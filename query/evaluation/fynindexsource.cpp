@@ -84,8 +84,11 @@ VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fi
   for (; !message && !key.empty(); message = index_.next(key, value)) {
     if (high.empty() ? !key.starts_with(low) : key > high) break;
     // Who is interrupted here goes on with what he has.
-    if (--untilQuestion == 0 && interrupt_.isAsked()) break;
-    if (untilQuestion == 0) untilQuestion = keysBetweenQuestions;
+    if (--untilQuestion == 0) {
+      isCutShort_ |= interrupt_.isAsked();
+      untilQuestion = keysBetweenQuestions;
+    }
+    if (isCutShort_) break;
     if (VykMsg* failure = languageSystem_.textFromKey(key, word)) return failure;
     if (!matcher.matches(word.view())) continue;
     VykMsg* failure = nullptr;
@@ -99,8 +102,8 @@ VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fi
       }
       if (!failure) failure = addTo(*counts, value);
     }
-    if (failure && failure->errorCode() == VYK_INTERRUPT) break;
-    if (failure) return failure;
+    if (failure && failure->errorCode() != VYK_INTERRUPT) return failure;
+    isCutShort_ = failure != nullptr;
   }
   if (message || words.empty()) return message;
   if (counts) {

@@ -39,6 +39,7 @@ class FynIndexSource : public FynQuerySource {
   VykMsg* findNumbers(std::uint8_t field, Owner& found) override;
   VykMsg* findEveryDocument(Owner& found) override;
   VykMsg* lengths(const FynDocumentLengths*& lengths) override { return memory_.lengths(index_, lengths); }
+  bool isCutShort() const override { return isCutShort_; }
 
  private:
   VykMsg* findList(std::string_view key, Owner& found);
@@ -51,6 +52,7 @@ class FynIndexSource : public FynQuerySource {
   FynLanguageSystem& languageSystem_;
   FynSearchMemory& memory_;
   FynInterrupt& interrupt_;
+  bool isCutShort_ = false;
   const std::size_t mostLists_;
   FynPaddedBytes value_;
 };

@@ -60,14 +60,17 @@ class Maker {
         message = makeRange(query, withPlaces, part.node);
         break;
       case FynQueryExpression::all:
-      case FynQueryExpression::without:
         return makeAll(query, withPlaces, part);
       case FynQueryExpression::any:
         return makeAny(query, withPlaces, part);
       case FynQueryExpression::chain:
         return makeChain(query, part);
+      case FynQueryExpression::without:
       case FynQueryExpression::notSame:
-        return makeNotSame(query, part);
+        message = query.kind == FynQueryExpression::without ? makeAll(query, withPlaces, part)
+                                                            : makeNotSame(query, part);
+        // With a part of the words that must not be there it would find too much.
+        return !message && source_.isCutShort() ? VykError(VYK_INTERRUPT) : message;
     }
     if (part.node) part.kind = Part::documents;
     return message;

@@ -69,6 +69,8 @@ class FynQuerySource {
   virtual VykMsg* findNumbers(std::uint8_t field, Owner& found) = 0;
   virtual VykMsg* findEveryDocument(Owner& found) = 0;
   virtual VykMsg* lengths(const FynDocumentLengths*& lengths) = 0;
+  // Whether words are missing, as the application stopped the search while they were gathered.
+  virtual bool isCutShort() const { return false; }
 
  protected:
   ~FynQuerySource() = default;
