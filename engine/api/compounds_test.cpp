@@ -29,6 +29,16 @@ TEST_F(ApiDatabaseTest, FindsAndMarksGermanCompoundsByTheirWords) {
         {"topf and t\xFCr", "2:4+10 2:42+3 "},
         {"\"blumentopf steht\"", "2:4+10 2:15+5 "},
         {"klemmt near haust\xFCr", "1:4+7 1:12+6 "},  // on either side of the whole word
+        {"klemmt adj haust\xFCr", ""},
+        {"wand near/3 haust\xFCr", "1:4+7 1:27+4 "},
+        {"blumentopf w/2 haus", "2:4+10 2:24+4 "},  // from its last word
+        {"blumentopf w/1 haus", ""},
+        {"haus not haust\xFCr", "2:24+4 "},
+        {"haust\xFCr notsame klemmt", ""},
+        {"haust\xFCr notsame topf", "1:4+7 "},
+        {"{haust\xFCr blumentopf}", "1:4+7 2:4+10 "},
+        {"haus-t\xFCr", "1:4+7 "},
+        {"Wo ist die Haust\xFCr?", "1:4+7 "},
         {"blume", ""},
         {"blument*", ""},
     };
@@ -49,6 +59,10 @@ TEST_F(ApiDatabaseTest, FindsAndMarksGermanCompoundsByTheirWords) {
       EXPECT_EQ(found, c.found) << c.query;
       EXPECT_EQ(sFreeHighlighter(highlighter), 0);
     }
+    EXPECT_EQ(sSearchDB(german, "t\xFCr", 0), 2);
+    int start = 0, end = 0;
+    EXPECT_EQ(sHighLightDB(german, "Keine Haust\xFCr", &start, &end), 1);
+    EXPECT_EQ(std::pair(start, end), std::pair(6, 13));
     EXPECT_EQ(sCloseDB(german), 1);
   }
 }

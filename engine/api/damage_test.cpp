@@ -50,8 +50,25 @@ class DamageTest : public ApiDatabaseTest {
         answer += std::to_string(docid) + " ";
       }
     }
-    if (isOpen) sCloseDB(status.handle);
+    if (isOpen) {
+      useOtherwise(status.handle);
+      sCloseDB(status.handle);
+    }
     return answers;
+  }
+
+  // What else reads the index: it may fail, and nothing more.
+  static void useOtherwise(sDatabase* database) {
+    sVerifyDB(database, sVerifyWords | sVerifyPostings, nullptr, 0, 1);
+    sExpandDB(database, "whale", 5);
+    sDICTtag word{};
+    for (int i = 0; i < 1000 && sGetDictDB(database, &word); ++i) continue;
+    char line[100];
+    for (int docid = 0; sNextDLDB(database, &docid) && docid < 5;) {
+      if (!sSeekToDocDB(database, docid, nullptr)) continue;
+      for (int i = 0; i < 100 && sGetDocLineDB(database, 0, line, sizeof line) >= 0; ++i) continue;
+    }
+    sNumDocHitsDB(database, 1);
   }
 
   // How many queries have another answer than before, and how many fail.
