@@ -174,12 +174,16 @@ class FynDynArrayWriter {
 
   // False when the array could not be made or cannot grow.
   bool append(const void* element) { return array_ && qoDynArrayPut(*array_, element, array_->count); }
-  // The same for an element of the right size, with one copy of that size.
+  // Room for one more element of the right size, for the caller to fill in; null where `append` gives false.
   template <typename Element>
-  bool add(const Element& element) {
-    if (!array_ || array_->placeOf(array_->count) >= array_->residentSlots) return append(&element);
-    std::memcpy(array_->at(array_->placeOf(array_->count++)), &element, sizeof element);
-    return array_->modified = true;
+  Element* extend() {
+    if (!array_) return nullptr;
+    const std::int32_t index = array_->count;
+    if (array_->placeOf(index) >= array_->residentSlots && !qoDynArrayMakePlace(*array_, index))
+      return nullptr;
+    ++array_->count;
+    array_->modified = true;
+    return reinterpret_cast<Element*>(array_->at(array_->placeOf(index)));
   }
   std::int32_t count() const { return array_ ? array_->count : 0; }
   FynDynArrayPointer detach() { return std::move(array_); }

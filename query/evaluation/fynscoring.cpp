@@ -1,6 +1,7 @@
 #include "query/evaluation/fynscoring.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "platform/fynhost.h"
@@ -43,11 +44,9 @@ std::int32_t lengthDivisor(std::int32_t length) {
 }  // namespace
 
 std::int32_t qoLog2x100(std::uint32_t number) {
-  std::int32_t result = 0;
-  if (number >= 256) {
-    for (number >>= 4, result = 400; number >= 256; number >>= 4) result += 400;
-  }
-  return result + logarithms[number];
+  // So many steps of 4 bits take it below 256.
+  const int steps = (std::max(static_cast<int>(std::bit_width(number)), 5) - 5) / 4;
+  return 400 * steps + logarithms[number >> 4 * steps];
 }
 
 FynTermWeights::FynTermWeights(std::int32_t postings, std::int32_t total) {

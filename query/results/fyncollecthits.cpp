@@ -22,8 +22,11 @@ VykMsg* collect(FynQueryNode& root, FynQuerySource& source, FynDynArrayWriter& h
     if (!lengths->has(document)) continue;
     std::int64_t sum = 0;
     if (VykMsg* cause = root.score(sum)) return cause;
-    const FynHit hit = {static_cast<std::uint32_t>(document), 0, scorer->score(sum, lengths->of(document))};
-    if (!hits.add(hit)) return VykError(VYK_MEMORY);
+    auto* hit = hits.extend<FynHit>();
+    if (!hit) return VykError(VYK_MEMORY);
+    hit->document = static_cast<std::uint32_t>(document);
+    hit->flag = 0;
+    hit->score = scorer->score(sum, lengths->of(document));
   }
 }
 
