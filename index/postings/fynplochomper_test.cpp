@@ -242,21 +242,23 @@ TEST_P(PostingLists, KeepPlacesWhoseParagraphsGoBack) {
   }
 }
 
-TEST(PostingCache, KeepsWhatIsUsed) {
+TEST(PostingCache, KeepsWhatIsUsedAgain) {
   const posting first{9, 1, 1, 0, 1}, last{7, 1, 1, 4, 1};
-  const auto piece = std::make_shared<FynPostingPiece>();
-  ASSERT_EQ(piece->locate({FynPostingsValue::medium, 2, first, last, {}, 0, {}}, {}), nullptr);
+  FynPostingPiece piece;
+  ASSERT_EQ(piece.locate({FynPostingsValue::medium, 2, first, last, {}, 0, {}}, {}), nullptr);
   const auto page = [](int n) { return FynPageId{VykFileOffset(1024 * n), 1024}; };
-  FynPostingCache cache(20 * piece->memory());
+  FynPostingCache cache(20 * piece.memory());
+  cache.keep(page(1), piece);
+  EXPECT_EQ(cache.find(page(1)), nullptr) << "once is not enough";
   for (int n = 1; n <= 1000; ++n) {
     cache.keep(page(n), piece);
-    EXPECT_EQ(cache.find(page(1)), piece);
+    cache.keep(page(n), piece);
+    EXPECT_NE(cache.find(page(1)), nullptr);
   }
-  EXPECT_EQ(cache.find(page(1000)), piece);
+  EXPECT_NE(cache.find(page(1000)), nullptr);
   EXPECT_EQ(cache.find(page(900)), nullptr);
-  EXPECT_LE(piece.use_count(), 30);
   cache.forget();
-  EXPECT_EQ(piece.use_count(), 1);
+  EXPECT_EQ(cache.find(page(1)), nullptr);
 }
 
 // New documents go in front, without a look at what is there.

@@ -1,5 +1,6 @@
-// FynPostingCache: the pieces of lists that searches have read last. They hold as long as the index stays as
-// it is; whoever keeps a cache forgets them when it changes.
+// FynPostingCache: the pieces of lists that searches read again and again. A piece that is asked for only
+// once takes no memory here. They hold as long as the index stays as it is; whoever keeps a cache forgets
+// them when it changes.
 #pragma once
 
 #include <cstddef>
@@ -22,21 +23,18 @@ class FynPostingCache {
     const std::uint64_t key = page.offset.magnitude();
     if (const auto found = recent_.find(key); found != recent_.end()) return found->second;
     const auto found = older_.find(key);
-    if (found == older_.end()) return nullptr;
+    if (found == older_.end() || !found->second) return nullptr;
     Piece piece = std::move(found->second);
     older_.erase(found);
-    keep(page, piece);
+    add(key, piece);
     return piece;
   }
 
-  void keep(const FynPageId& page, Piece piece) {
-    // What nobody has asked for since the last time goes.
-    if (size_ > limit_ / 2) {
-      older_ = std::exchange(recent_, {});
-      size_ = 0;
-    }
-    size_ += piece->memory();
-    recent_[page.offset.magnitude()] = std::move(piece);
+  // For one that wasn't found.
+  void keep(const FynPageId& page, const FynPostingPiece& piece) {
+    const std::uint64_t key = page.offset.magnitude();
+    const bool isFirst = !recent_.contains(key) && !older_.contains(key);
+    add(key, isFirst ? nullptr : std::make_shared<FynPostingPiece>(piece));
   }
 
   void forget() {
@@ -46,7 +44,18 @@ class FynPostingCache {
   }
 
  private:
-  using Pieces = std::unordered_map<std::uint64_t, Piece>;  // by the offset of the page
+  // By the offset of the page; null for one that was asked for once.
+  using Pieces = std::unordered_map<std::uint64_t, Piece>;
+
+  void add(std::uint64_t key, Piece piece) {
+    // What nobody has asked for since the last time goes.
+    if (size_ > limit_ / 2) {
+      older_ = std::exchange(recent_, {});
+      size_ = 0;
+    }
+    size_ += sizeof(Pieces::value_type) + (piece ? piece->memory() : 0);
+    recent_[key] = std::move(piece);
+  }
 
   const std::size_t limit_;
   Pieces recent_, older_;

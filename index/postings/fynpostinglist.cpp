@@ -82,17 +82,26 @@ VykMsg* FynPostingList::readPiece(const FynPostingsValue& piece, std::string_vie
   return message;
 }
 
-VykMsg* FynPostingList::locate(const FynPostingsValue& piece, FynPostingCache::Piece& located) {
+VykMsg* FynPostingList::locate(std::size_t at, const FynPostingsValue& piece,
+                               FynPostingCache::Piece& located) {
   const bool isShared = cache_ && piece.kind == FynPostingsValue::medium;
   if (isShared && (located = cache_->find(piece.page))) {
     return isInterrupted() ? VykError(VYK_INTERRUPT) : nullptr;
   }
+  for (const Read& read : read_) {
+    if (read.at == at && read.piece) {
+      located = read.piece;
+      return nullptr;
+    }
+  }
   std::string_view inner;
   if (VykMsg* message = readPiece(piece, inner)) return message;
-  const auto made = std::make_shared<FynPostingPiece>();
-  if (VykMsg* message = made->locate(piece, inner)) return message;
-  located = made;
-  if (isShared) cache_->keep(piece.page, located);
+  Read& read = read_[read_[0].piece.use_count() > 1 ? 1 : 0];
+  if (!read.piece) read.piece = std::make_shared<FynPostingPiece>();
+  read.at = at;
+  if (VykMsg* message = read.piece->locate(piece, inner)) return message;
+  if (isShared) cache_->keep(piece.page, *read.piece);
+  located = read.piece;
   return nullptr;
 }
 
@@ -112,7 +121,7 @@ VykMsg* FynPostingList::find(std::int32_t most) {
     } while (!isEnd_ && piece_.last.doc > most);
     document_ = 0;
     if (isEnd_) return nullptr;
-    if (VykMsg* message = locate(piece_, located_)) return message;
+    if (VykMsg* message = locate(nextPiece_ - piece_.size, piece_, located_)) return message;
     number_ = 0;
   }
 }
@@ -126,7 +135,7 @@ VykMsg* FynPostingList::forEachPart(Use&& use) {
     if (VykMsg* message = parsePiece(next, piece)) return message;
     if (piece.first.doc != document_) return nullptr;
     FynPostingCache::Piece located;
-    if (VykMsg* message = locate(piece, located)) return message;
+    if (VykMsg* message = locate(next, piece, located)) return message;
     if (!use(*located, 0)) return VykError(QE2_BAD_MEDIUM_CONTENTS);
     if (located->size() > 1) return nullptr;
   }

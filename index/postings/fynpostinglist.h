@@ -66,7 +66,8 @@ class FynPostingList : public FynOccurrences, public FynPostingSource {
   VykMsg* takePiece();
   // Reads what stands between the first posting of a piece and the last.
   VykMsg* readPiece(const FynPostingsValue& piece, std::string_view& inner);
-  VykMsg* locate(const FynPostingsValue& piece, FynPostingCache::Piece& located);
+  // `at` is where its value stands.
+  VykMsg* locate(std::size_t at, const FynPostingsValue& piece, FynPostingCache::Piece& located);
   // Calls `use` with each piece that has postings of the document at hand, and its number there.
   template <typename Use>
   VykMsg* forEachPart(Use&& use);
@@ -87,6 +88,13 @@ class FynPostingList : public FynOccurrences, public FynPostingSource {
 
   FynPostingCache::Piece located_;  // the piece at hand, for who goes through documents
   std::size_t number_ = 0;
+
+  // What was read last: the piece at hand, and the next one when a document goes on there. Their memory
+  // serves for those that follow.
+  struct Read {
+    std::size_t at = 0;
+    std::shared_ptr<FynPostingPiece> piece;
+  } read_[2];
 
   posting at_;                                              // for who goes through postings
   const unsigned char *cursor_ = nullptr, *end_ = nullptr;  // of what follows in the piece

@@ -7,6 +7,9 @@
 VykMsg* FynPostingPiece::locate(const FynPostingsValue& piece, std::string_view inner) {
   bytes_.resize(inner.size() + qoPostingMaxSize);
   inner.copy(bytes_.data(), inner.size());
+  std::fill_n(bytes_.data() + inner.size(), qoPostingMaxSize + qoPostingPadding, '\0');
+  ids_.clear();
+  documents_.clear();
   const unsigned char *cursor = bytes_.begin(), *const innerEnd = cursor + inner.size();
   posting at = piece.first;
   add(at, cursor);
@@ -24,7 +27,7 @@ VykMsg* FynPostingPiece::locate(const FynPostingsValue& piece, std::string_view 
 void FynPostingPiece::add(const posting& first, const unsigned char* others) {
   ids_.push_back(first.doc);
   documents_.push_back(
-      {1, first.field, first.position, first.segment, static_cast<std::size_t>(others - bytes_.begin())});
+      {1, first.field, first.position, first.segment, static_cast<std::uint32_t>(others - bytes_.begin())});
 }
 
 // Goes on by so many postings. Behind the bytes stand zeros, which begin a document: there it ends.

@@ -16,7 +16,7 @@ class FynPostingPiece {
   struct Document {
     std::int32_t count;                     // of its postings in this piece
     std::int32_t field, position, segment;  // of the first one
-    std::size_t others;                     // where these begin
+    std::uint32_t others;                   // where these begin
   };
 
   // `inner` holds the postings between the first and the last.
