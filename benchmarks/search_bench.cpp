@@ -80,6 +80,7 @@ SEARCH(no such word, "nosuchword", "nosuchword");
 SEARCH(a common word, "kernel", "kernel");
 SEARCH(two common words, "kernel file", "kernel AND file");
 SEARCH(words that begin alike, "device*", "device*");
+SEARCH(words with one first letter, "s*", "s*");
 SEARCH(a phrase, "\"device driver\"", "\"device driver\"");
 SEARCH(a rare word and a common one, "ext4 kernel", "ext4 AND kernel");
 

@@ -11,6 +11,28 @@ constexpr int mostListsLine = 221;
 constexpr std::size_t longestKey = 255;
 constexpr int keysBetweenQuestions = 1000;
 
+// The documents whose lengths are known are all that there are.
+class EveryDocument : public FynOccurrences {
+ public:
+  explicit EveryDocument(const FynDocumentLengths& lengths)
+      : FynOccurrences(lengths.newest()), lengths_(lengths) {}
+
+  VykMsg* count(const FynFieldSet&, std::int32_t, std::int32_t& count) override {
+    count = 1;
+    return nullptr;
+  }
+  VykMsg* places(const FynFieldSet&, FynPlaces&) override { return nullptr; }
+
+ private:
+  VykMsg* find(std::int32_t most) override {
+    document_ = std::min(most, lengths_.newest());
+    while (document_ > 0 && !lengths_.has(document_)) --document_;
+    return nullptr;
+  }
+
+  const FynDocumentLengths& lengths_;
+};
+
 }  // namespace
 
 VykMsg* FynSearchMemory::lengths(FynInvFile& index, const FynDocumentLengths*& lengths) {
@@ -67,7 +89,10 @@ VykMsg* FynIndexSource::findNumbers(std::uint8_t field, Owner& found) {
 }
 
 VykMsg* FynIndexSource::findEveryDocument(Owner& found) {
-  return findList(FynInvFile::listKey(0), found);
+  const FynDocumentLengths* known = nullptr;
+  VykMsg* message = lengths(known);
+  if (!message && known->newest() > 0) found = std::make_unique<EveryDocument>(*known);
+  return message;
 }
 
 VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fields, bool withPlaces,

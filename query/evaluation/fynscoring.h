@@ -40,6 +40,8 @@ class FynDocumentLengths {
  public:
   // Whether it is in the index. Older indexes don't know any.
   bool has(std::int32_t document) const { return lengths_.empty() || lengthOf(document) >= 0; }
+  // The highest id; 0 when none is known.
+  std::int32_t newest() const { return std::max(static_cast<std::int32_t>(lengths_.size()) - 1, 0); }
   std::int32_t of(std::int32_t document) const { return std::max(lengthOf(document), 0); }
   void set(std::int32_t document, std::int32_t length) {
     const auto place = static_cast<std::size_t>(document);

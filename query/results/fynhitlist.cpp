@@ -18,16 +18,21 @@ int byRelevance(const void* one, const void* other) {
   return isBetter(a, b) ? -1 : isBetter(b, a) ? 1 : 0;
 }
 
-// Gives how many stand in order. Hits that all lie in memory are ordered there.
-std::int32_t orderBest(FynDynArray& hits, std::int32_t limit) {
+// Puts the best in order, where so many are in it already, and gives how many are now.
+std::int32_t orderBest(FynDynArray& hits, std::int32_t ordered, std::int32_t limit) {
   const std::int32_t count = qoDynArrayCount(hits);
   if (hits.residentFirst != 0 || hits.residentSlots < static_cast<std::uint32_t>(count)) {
     return qoDynArraySort(hits, byRelevance, limit);
   }
-  auto* first = static_cast<FynHit*>(qoDynArrayElement(hits, 0));
-  std::partial_sort(first, first + limit, first + count, isBetter);
+  // All lie in memory.
+  auto* const first = static_cast<FynHit*>(qoDynArrayElement(hits, 0));
   qoDynArrayMarkDirty(hits);
-  return limit;
+  if (limit < count / 4) {
+    std::partial_sort(first + ordered, first + limit, first + count, isBetter);
+    return limit;
+  }
+  std::sort(first + ordered, first + count, isBetter);
+  return count;
 }
 
 }  // namespace
@@ -57,11 +62,11 @@ std::int32_t FynHitList::orderUpTo(std::int32_t n) {
   if (!ranked_) return size();
   n = std::min(n, size());
   if (n <= ordered_) return ordered_;
-  // Each time twice as many, as every time costs a look at all hits.
-  const std::int32_t limit = std::min(size(), std::max({n, 2 * ordered_, fewestOrdered}));
-  const std::int32_t done = orderBest(*hits_, limit);
+  // Each time four times as many, as every time costs a look at all hits.
+  const std::int32_t limit = std::min(size(), std::max({n, 4 * ordered_, fewestOrdered}));
+  const std::int32_t done = orderBest(*hits_, ordered_, limit);
   // Of an array that lies partly on the disk only so many can be put in order; the others stay behind them.
-  ordered_ = done < limit ? size() : limit;
+  ordered_ = done < limit ? size() : done;
   return ordered_;
 }
 
