@@ -133,10 +133,12 @@ class iDB : public FynDatabaseInfo {
   //
   // What the text says is taken out of the index. Where it has another number of words than were indexed, it
   // was edited in its place: then the flush takes out what the index has of it, which costs one way through
-  // the dictionary for all such documents. An edit that keeps the number of words can't be seen.
+  // the dictionary for all such documents. An edit that keeps the number of words can't be seen: whoever
+  // knows that there may be one says so.
   std::int32_t deindexRecord(const FynView& reader, std::int32_t docid);
   // Replaces a document's text.
-  std::int32_t reindexRecord(const FynView& before, const FynView& after, std::int32_t docid);
+  std::int32_t reindexRecord(const FynView& before, const FynView& after, std::int32_t docid,
+                             bool isEdited = false);
 
   // Writes the index and the locations into a new database, which `createFor` has made and which is then
   // committed: or else abort it. The copy of a protected database is protected alike. Needs a transaction

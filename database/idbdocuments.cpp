@@ -97,7 +97,8 @@ std::int32_t iDB::deindexRecord(const FynView& reader, std::int32_t docid) {
   return 1;
 }
 
-std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std::int32_t docid) {
+std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std::int32_t docid,
+                                bool isEdited) {
   if (!locations().has(docid) || !touch(docid, 2879)) return 0;
   const FynView oldView = indexView(before, docid, 69);
   const FynView newView = oldView ? indexView(after, docid, 70) : FynView();
@@ -110,7 +111,7 @@ std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std
     handler().internal(1547, docid, path_);
     return -1;
   }
-  if (!takeOut(oldView, docid, isSameRecord(before, after))) {
+  if (!takeOut(oldView, docid, isEdited || isSameRecord(before, after))) {
     handler().internal(1916, docid, path_);
     return -1;
   }

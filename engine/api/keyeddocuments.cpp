@@ -1,7 +1,9 @@
 // Adding documents by a key: one that is there already is replaced.
 #include <algorithm>
+#include <filesystem>
 #include <string>
 
+#include "documents/components/fyncontainer.h"
 #include "documents/framework/fynviewclass.h"
 #include "engine/api/documentfiles.h"
 #include "platform/fynhost.h"
@@ -41,16 +43,17 @@ std::string keyOf(FynClientDatabase& database, const FynView& document, std::int
 
 class KeyedDocuments {
  public:
-  KeyedDocuments(FynClientDatabase& database, std::string_view file)
-      : database_(database), file_(file), field_(keyField(database)) {}
+  KeyedDocuments(FynClientDatabase& database, std::string_view file, std::uint32_t start)
+      : database_(database), file_(file), start_(start), field_(keyField(database)) {}
 
-  int add(std::uint32_t start, std::uint32_t end) {
+  // From the start up to there.
+  int add(std::uint32_t end) {
     FynRecordKeys keys(&database_.handler());
     if (field_ == 0) {
       database_.handler().internal(193, 0);
       return 0;
     }
-    if (!FynFindFormat(database_, file_, start, keys)) return 0;
+    if (!FynFindFormat(database_, file_, start_, keys)) return 0;
     if (FynRecordKeys::nameIn(keys.recordClass()) != keyedClass) {
       database_.handler().internal(194, keyedClass);
       return 0;
@@ -68,19 +71,48 @@ class KeyedDocuments {
       return 0;
     }
     // Searches don't see yet what this transaction has added.
-    if (same.size() > 1 || !database_.newKeys.insert(key).second) {
+    if (same.size() > 1 || database_.newKeys.contains(key)) {
       database_.handler().internal(187, key, name());
       return 0;
     }
-    const std::int32_t result = same.empty() ? database_.indexRecord(reader, 0) : replace(same[0], reader);
-    if (result < 1 && same.empty()) database_.handler().internal(184, file_, at);
-    if (result < 1 && !same.empty()) database_.handler().internal(186, result, file_, at);
+    std::int32_t result = 0;
+    if (same.empty()) {
+      result = database_.indexRecord(reader, 0);
+      if (result < 1) database_.handler().internal(184, file_, at);
+    } else {
+      result = replace(same[0], reader, at, key);
+    }
+    if (result > 0) database_.newKeys.insert(key);
     return result;
   }
 
-  std::int32_t replace(std::int32_t docid, const FynView& reader) {
+  std::int32_t replace(std::int32_t docid, const FynView& reader, std::uint32_t at, const std::string& key) {
     const FynView before = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
-    return before ? database_.reindexRecord(before, reader, docid) : 0;
+    if (!before) {
+      const FynRecordKeys keys = keysOf(docid);
+      database_.handler().internal(185, docid, FynRecordKeys::nameIn(keys.app()),
+                                   FynRecordKeys::nameIn(keys.cntnr()));
+      return 0;
+    }
+    const bool isEdited = isReadAgain(docid) || keyOf(database_, before, field_) != key;
+    const std::int32_t result = database_.reindexRecord(before, reader, docid, isEdited);
+    if (result < 1) database_.handler().internal(186, result, file_, at);
+    return result;
+  }
+
+  FynRecordKeys keysOf(std::int32_t docid) {
+    FynRecordKeys keys(&database_.handler());
+    database_.locations().find(docid, keys);
+    return keys;
+  }
+
+  // Whether the file of a document is being read again: its text may have changed since it was indexed.
+  bool isReadAgain(std::int32_t docid) {
+    const FynRecordKeys keys = keysOf(docid);
+    const VykString its = FynContainer::resolve(database_, keys.cntnr()),
+                    ours = FynContainer::resolve(database_, file_);
+    std::error_code none;
+    return keys.recNumber(0) >= start_ && std::filesystem::equivalent(its.view(), ours.view(), none);
   }
 
   // The documents with that key; false when no word of it can be searched.
@@ -93,16 +125,26 @@ class KeyedDocuments {
     if (!FynSucceeds([&] { return database_.readQuery(text, FynQueryParser::searching, query); }))
       return false;
     if (query.kind == FynQueryExpression::ignored || query.kind == FynQueryExpression::nothing) return false;
-    query.setFields(FynFieldSet().set(static_cast<std::size_t>(field_)));
+    // The smallest index doesn't know in which field a word stands.
+    const bool knowsFields = database_.schema().indexSize() != FynMemoryIndexer::tiny;
+    if (knowsFields) query.setFields(FynFieldSet().set(static_cast<std::size_t>(field_)));
     if (!FynSucceeds([&] { return database_.collect(query, hits); })) return false;
-    // The search finds every key with these words in it.
+    // The search finds every key with these words in it. Which one it is shows in the text; where that may
+    // have changed, only the index knows.
+    std::vector<std::int32_t> changed;
     FynDynArrayReader reader(*hits);
     while (const auto* hit = static_cast<const FynHit*>(reader.next())) {
       const auto docid = static_cast<std::int32_t>(hit->document);
       if (database_.locations().isTouched(docid)) continue;
       const FynView document = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
-      if (document && keyOf(database_, document, field_) == key) found.push_back(docid);
+      const std::string its = document ? keyOf(database_, document, field_) : std::string();
+      if (its == key) {
+        found.push_back(docid);
+      } else if (knowsFields && (its.empty() || isReadAgain(docid))) {
+        changed.push_back(docid);
+      }
     }
+    if (found.empty()) found = std::move(changed);
     return true;
   }
 
@@ -110,6 +152,7 @@ class KeyedDocuments {
 
   FynClientDatabase& database_;
   std::string_view file_;
+  std::uint32_t start_;
   std::int32_t field_;
 };
 
@@ -119,7 +162,7 @@ int sAddFileByKeyDB(sTRANStag* transaction, const char* file) {
   return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
     FynDocumentFile found;
     if (!file || !FynFindFile(*transaction, database, file, 180, found)) return 0;
-    return KeyedDocuments(database, file).add(0, found.length);
+    return KeyedDocuments(database, file, 0).add(found.length);
   });
 }
 
@@ -134,7 +177,7 @@ int sAddFileIntoByKeyDB(sTRANStag* transaction, const char* container, const cha
       database.handler().internal(188, source, container);
       return 0;
     }
-    const int result = KeyedDocuments(database, container).add(target.length, target.length + added.length);
+    const int result = KeyedDocuments(database, container, target.length).add(target.length + added.length);
     if (result < 1) FynCutBack(database, target);
     return result;
   });

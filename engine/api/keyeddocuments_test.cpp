@@ -1,0 +1,75 @@
+// Files that are exported again and again, and loaded by the keys of their documents.
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+#include "engine/api/testing/apitest.h"
+
+namespace {
+
+class KeyedDocuments : public ApiDatabaseTest {
+ protected:
+  static int load(sDatabase* database, const char* file) {
+    int result = 0;
+    sTRANStag* transaction = sStartTransDB(database, 1, &result);
+    if (!sAddFileByKeyDB(transaction, file)) return sAbortTransDB(transaction), 0;
+    return sProcessTransDB(transaction) * sCommitTransDB(transaction, nullptr);
+  }
+  static std::string document(const std::string& key, const std::string& text) {
+    return "-NUMBER-" + key + "\n-TEXT-\n" + text + "\n-ENDDOC-\n";
+  }
+  static std::string find(sDatabase* database, const char* query) {
+    std::string ids;
+    sSearchDB(database, query, 0);
+    for (unsigned docid; sGetHitDocidDB(database, &docid);) ids += std::to_string(docid) + " ";
+    return ids;
+  }
+};
+
+TEST_F(KeyedDocuments, KeepTheirIdsWhenTheirFileIsWrittenAnew) {
+  for (const std::string size : {"Full", "Standard", "FieldOnly"}) {
+    SCOPED_TRACE(size);
+    sDatabase* sea = make(size, "text (DS)\nnumber (DSK)\nIndex_Size = " + size + "\n");
+    write("one.txt", document("7", "whale") + document("12", "shark") + document("13", "squid"));
+    ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+    // At the places of the old documents stand others, or parts of them.
+    write("one.txt", document("12", "eagle") + document("7", "finch") + document("13", "raven"));
+    ASSERT_EQ(load(sea, "./one.txt"), 1) << messages();
+    write("one.txt", document("12", "an eagle and more") + document("7", "finch") + document("13", "heron"));
+    ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+    EXPECT_EQ(sNumDLDB(sea), 3);
+    for (const char* gone : {"whale", "shark", "squid", "raven"}) EXPECT_EQ(find(sea, gone), "") << gone;
+    EXPECT_EQ(find(sea, "finch"), "1 ");
+    EXPECT_EQ(find(sea, "eagle"), "2 ");
+    EXPECT_EQ(find(sea, "heron"), "3 ");
+  }
+}
+
+TEST_F(KeyedDocuments, AreNotAddedTwice) {
+  sDatabase *sea = make("sea", "text (DS)\nnumber (DSK)\n"),
+            *tiny = make("tiny", "text (DS)\nnumber (DSK)\nIndex_Size = Tiny\n");
+  write("one.txt", document("7", "whale 12") + document("12", "shark 7"));
+  for (sDatabase* database : {sea, tiny}) {
+    EXPECT_EQ(load(database, "one.txt"), 1) << messages();
+    EXPECT_EQ(load(database, "one.txt"), 1) << messages();
+    EXPECT_EQ(sNumDLDB(database), 2);
+  }
+  // Nor when the transaction has added them, and a second one was refused in between.
+  write("two.txt", document("8", "squid"));
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  EXPECT_EQ(sAddFileByKeyDB(transaction, "two.txt"), 1) << messages();
+  EXPECT_EQ(sStartTransDB(sea, 1, &result), nullptr);
+  EXPECT_EQ(sAddFileByKeyDB(transaction, "two.txt"), 0);
+  EXPECT_EQ(sAbortTransDB(transaction), 1);
+
+  messages();
+  std::filesystem::remove(directory_.path("one.txt"));
+  write("two.txt", document("7", "squid"));
+  EXPECT_EQ(load(sea, "two.txt"), 0) << "nobody can tell what the old one said";
+  EXPECT_NE(messages().find("stored document 1 "), std::string::npos);
+  EXPECT_EQ(sNumDLDB(sea), 2);
+}
+
+}  // namespace
