@@ -75,6 +75,7 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   std::set<std::string> newKeys;    // of documents that this transaction has added or replaced by key
   // Words that would widen a query, the best ones first.
   struct Expansion {
+    bool isThere = false;
     std::vector<FynFeedbackWord> words;
     std::size_t cursor = 0;
     const FynFeedbackWord* current() const { return cursor < words.size() ? &words[cursor] : nullptr; }

@@ -60,10 +60,11 @@ bool FynFuzzyWords::fetch(std::int32_t count) {
   if (count <= have || isComplete_) return true;
   const std::shared_ptr<FynClientDatabase> database = database_.lock();
   if (!database) return false;
-  if (chunk_ > 0) count = have + (count - have + chunk_ - 1) / chunk_ * chunk_;
-  if (limit_ > 0) count = std::min(count, limit_);
+  std::int64_t most = count;
+  if (chunk_ > 0) most = have + (most - have + chunk_ - 1) / chunk_ * chunk_;
+  if (limit_ > 0) most = std::min<std::int64_t>(most, limit_);
   const FynReading reading(*database);
-  VykMsg* cause = reading ? find(*database, static_cast<std::size_t>(count)) : nullptr;
+  VykMsg* cause = reading ? find(*database, static_cast<std::size_t>(most)) : nullptr;
   if (limit_ > 0 && static_cast<std::int32_t>(words_.size()) >= limit_) isComplete_ = true;
   if (cause && cause->errorCode() != VYK_INTERRUPT) VykReportTrouble(cause);
   return reading && !cause;

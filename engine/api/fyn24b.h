@@ -367,9 +367,13 @@ int sSearchDB(sDatabase* database, const char* query, int ranked);
 int sGetNumHitsDB(sDatabase* database);
 /* The database of the next hit, with its id; null when there is none left. */
 sDatabase* sGetHitDocidDB(sDatabase* database, unsigned* docid);
-int sTellHitDB(sDatabase* database); /* the number of the next hit, from 0 on; -1 at the end */
+/* The number of the next hit, from 0 on. At the end it is -1, or of all open databases how many there are. */
+int sTellHitDB(sDatabase* database);
 int sSeekToHitNumDB(sDatabase* database, int whence, int offset);
-/* The scores of the first hits, from 1 to 65535: their number. */
+/*
+ * The scores of the first hits, from 1 to 65535: how many were written. Of all open databases a 0 stands
+ * behind the last one, where there is room, and counts.
+ */
 int sBarDB(sDatabase* database, int* scores, int count);
 int sSwapHitsDB(sDatabase* database, int one, int other); /* counted from 1 */
 
@@ -386,7 +390,7 @@ int sSortHitsByFieldsDB(sDatabase* database, const char* fields, const int* orde
  */
 typedef struct __attribute__((packed)) sDOCHITtag {
   unsigned field;
-  unsigned short position; /* counted in words */
+  unsigned short position; /* in words, from 1 on */
 } sDOCHITtag;
 
 int sNumDocHitsDB(sDatabase* database, int docid);

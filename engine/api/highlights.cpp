@@ -54,7 +54,7 @@ int sGetDocHitsDB(sDatabase* handle, int docid, sDOCHITtag* target, int first, i
     if (!hits && database.hits()) return 0;
     return copyPart(hits, target, first, count, [](const Highlight& hit) {
       return sDOCHITtag{static_cast<unsigned>(hit.place.field),
-                        static_cast<unsigned short>(hit.place.position)};
+                        static_cast<unsigned short>(hit.place.position + 1)};
     });
   });
 }
@@ -66,7 +66,7 @@ int sJmpDocDB(sDatabase* handle, int docid) {
       database.handler().internal(2515);
       return -1;
     }
-    const auto* hits = hitsIn(database, docid, 1047);
+    const auto* hits = database.hits() ? hitsIn(database, docid, 1047) : nullptr;
     if (!hits) return 0;
     const auto next = std::ranges::find_if(
         *hits, [line = lines->tellLine()](const Highlight& hit) { return hit.textPlace.line > line; });
@@ -93,7 +93,8 @@ int sLocateDocHitsDB(sDatabase* handle, int docid, int field, int, int window, u
       *length = hit.textPlace.length;
       return 2;
     }
-    *position = static_cast<unsigned>(std::max(begin, end));
+    // The last hit may reach into the next piece, which begins where this one ends.
+    *position = static_cast<unsigned>(end);
     *advanced = window;
     return 1;
   });

@@ -10,7 +10,11 @@ namespace {
 
 constexpr int noEntryLine = 110;
 
-VykMsg* setEntry(FynHitList& hits, const sHISTORYtag& entry) {
+VykMsg* setEntry(const FynEnvironment& environment, FynHitList& hits, const sHISTORYtag& entry) {
+  // An application may still have the handle of a database that is gone.
+  const auto isThis = [&entry](const auto& database) { return database.get() == entry.database; };
+  const auto found = std::ranges::find_if(environment.databases(), isThis);
+  if (found == environment.databases().end() || !(*found)->isOpen()) return VykError(FYN_NOT_OPEN, "");
   if (VykMsg* cause = hits.setQuery({entry.query, strnlen(entry.query, sizeof entry.query)})) return cause;
   hits.value = static_cast<std::int32_t>(entry.value);
   hits.owner = entry.database;
@@ -73,7 +77,7 @@ int sAddHistory(sEnvironment* handle, const sHISTORYtag* entry) {
     FynHistoryList& history = environment.history();
     if (!entry) return 0;
     const VykPointer<FynHitList> hits(new FynHitList(history.queries(), false));
-    VykMsg* cause = hits ? setEntry(*hits, *entry) : VykError(VYK_MEMORY);
+    VykMsg* cause = hits ? setEntry(environment, *hits, *entry) : VykError(VYK_MEMORY);
     if (cause) {
       VykReportWarning(cause);
       environment.handler().internal(1946, history.count() + 1);
@@ -91,7 +95,7 @@ int sUpdHistory(sEnvironment* handle, const sHISTORYtag* entry) {
       environment.handler().internal(1798);
       return 0;
     }
-    if (FynSucceeds([&] { return setEntry(*hits, *entry); })) return 1;
+    if (FynSucceeds([&] { return setEntry(environment, *hits, *entry); })) return 1;
     environment.handler().internal(1179, entry->number);
     return 0;
   });

@@ -254,7 +254,7 @@ class ModelTest : public ApiDatabaseTest {
     std::string expected, found;
     const model::Found fitting = query.find(*hit.database);
     for (const model::Place& place : fitting.hits.at(hit.document).places) {
-      expected += " " + std::to_string(place.field) + "." + std::to_string(place.word);
+      expected += " " + std::to_string(place.field) + "." + std::to_string(place.word + 1);
     }
     std::vector<sDOCHITtag> places(100);
     places.resize(static_cast<std::size_t>(std::max(

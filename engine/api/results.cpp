@@ -50,7 +50,10 @@ int sHliGetItem(sHitIterator* iterator, sHLITEMtag* item) {
   return FynCall(-1, [&] {
     if (!iterator || !item) return -1;
     FynHit hit{};
-    if (!iterator->result->hit(iterator->position, hit)) return int{OLI_ITERATOR_ATEND};
+    if (iterator->position >= iterator->result->count()) return int{OLI_ITERATOR_ATEND};
+    if (!iterator->result->hit(iterator->position, hit)) {
+      return VykResultCode(VykError(VykError(OLI_SR_GET, iterator->position), OLI_V_ITEM_GET));
+    }
     ++iterator->position;
     *item = {iterator->result->database().get(), static_cast<int>(hit.document), hit.score};
     return 0;
@@ -97,7 +100,7 @@ namespace {
 constexpr std::int32_t pastTheEnd = std::numeric_limits<std::int32_t>::max();
 
 // Runs a function on the ids of a database and its cursor, which is the next document that `sGetDLDB` gives:
-// 0 before the first one is known.
+// 0 before the first one is known. It may have gone since.
 template <typename Function>
 int withDocuments(sDatabase* handle, Function&& function) noexcept {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
@@ -116,6 +119,10 @@ bool give(std::int32_t docid, int* target) {
 
 int sNumDLDB(sDatabase* handle) {
   return FynCall(0, [handle] {
+    if (!handle) {
+      sMessage(fynInternal, 2739);
+      return 0;
+    }
     return FynMembers(handle).sum(
         [](FynClientDatabase& member) { return static_cast<std::int32_t>(member.numDocuments()); });
   });
@@ -128,13 +135,15 @@ int sSeekDLDB(sDatabase* handle, int whence, int offset) {
     const std::int32_t from = isFromStart                         ? documents.first()
                               : isFromEnd || cursor == pastTheEnd ? documents.last()
                                                                   : documents.atOrBehind(cursor);
-    const std::int32_t found = documents.step(from, isFromEnd ? -std::abs(offset) : offset);
+    const std::int32_t found = documents.step(from, isFromEnd && offset > 0 ? -offset : offset);
     if (found > 0) {
       cursor = found;
     } else if (isFromStart) {
       cursor = pastTheEnd;
+    } else if (isFromEnd) {
+      cursor = 0;
     } else {
-      cursor = isFromEnd || offset < 0 ? documents.first() : documents.last();
+      cursor = offset < 0 ? documents.first() : documents.last();
     }
     return int{found > 0};
   });
@@ -143,7 +152,9 @@ int sSeekDLDB(sDatabase* handle, int whence, int offset) {
 int sFetchDLDB(sDatabase* handle, int* docid) {
   return withDocuments(handle, [docid](FynLocations& documents, std::int32_t& cursor) {
     const std::int32_t found = documents.atOrBehind(cursor);
-    return int{found > 0 && give(found, docid)};
+    if (found == 0) return 0;
+    cursor = found;
+    return int{give(found, docid)};
   });
 }
 
@@ -151,7 +162,7 @@ int sGetDLDB(sDatabase* handle, int* docid) {
   return withDocuments(handle, [docid](FynLocations& documents, std::int32_t& cursor) {
     const std::int32_t found = documents.atOrBehind(cursor);
     if (found == 0) return 0;
-    cursor = found < documents.last() ? found + 1 : pastTheEnd;
+    cursor = found < documents.last() ? documents.atOrBehind(found + 1) : pastTheEnd;
     return int{give(found, docid)};
   });
 }

@@ -18,10 +18,13 @@ class CurrentHits {
  public:
   explicit CurrentHits(sDatabase* handle) {
     const FynMembers members(handle);
+    isEnvironment_ = members.isEnvironment();
     for (FynClientDatabase* member : members) {
       if (member->hits() && member->hits()->size() > 0) members_.push_back(member);
     }
   }
+
+  bool isEnvironment() const { return isEnvironment_; }
 
   std::int32_t size() const {
     return sum([](FynHitList& hits) { return hits.size(); });
@@ -64,6 +67,7 @@ class CurrentHits {
   }
 
   std::vector<FynClientDatabase*> members_;
+  bool isEnvironment_ = false;
 };
 
 }  // namespace
@@ -92,7 +96,7 @@ int sGetNumHitsDB(sDatabase* handle) {
 int sTellHitDB(sDatabase* handle) {
   return FynCall(-1, [handle] {
     const CurrentHits hits(handle);
-    return hits.tell() < hits.size() ? hits.tell() : -1;
+    return hits.tell() < hits.size() || hits.isEnvironment() ? hits.tell() : -1;
   });
 }
 
@@ -102,7 +106,8 @@ int sSeekToHitNumDB(sDatabase* handle, int whence, int offset) {
     std::int32_t position = hits.tell();
     const int result = hits.size() > 0 ? qoListSeek(hits.size(), position, whence, offset) : 0;
     if (result < 0) sMessage(fynInternal, 1155);
-    if (result >= 0) hits.moveTo(position);
+    // Of all databases together the next hit stays the next one when there is none at that place.
+    if (result > 0 || (result == 0 && !hits.isEnvironment())) hits.moveTo(position);
     return std::max(result, 0);
   });
 }
@@ -124,6 +129,7 @@ int sBarDB(sDatabase* handle, int* scores, int count) {
     int written = 0;
     hits.moveTo(0);
     for (; scores && written < count && hits.next(hit); ++written) scores[written] = hit.score;
+    if (scores && written < count && hits.isEnvironment()) scores[written++] = 0;
     hits.moveTo(position);
     return written;
   });

@@ -30,7 +30,7 @@ bool expand(FynClientDatabase& database, const char* query, int most) {
         VykMsg* cause = database.readQuery(query, FynQueryParser::searching, expression);
         return cause ? cause : FynFindFeedback(database, expression, count, database.expansion.words);
       })) {
-    return true;
+    return database.expansion.isThere = true;
   }
   database.handler().internal(1529);
   return false;
@@ -78,6 +78,10 @@ int sNumExpListDB(sDatabase* handle) {
 int sSeekExpListDB(sDatabase* handle, int whence, int offset) {
   return FynCall(0, [&] {
     const FynMembers members(handle);
+    if (!members.isEnvironment() && members.size() > 0 && !(*members.begin())->expansion.isThere) {
+      sMessage(fynInternal, 1527);
+      return 0;
+    }
     std::int32_t position = members.sum(
         [](FynClientDatabase& member) { return static_cast<std::int32_t>(member.expansion.cursor); });
     const int result = qoListSeek(countOf(members), position, whence, offset);
@@ -122,12 +126,13 @@ int sSeekFuzzyListDB(sFuzzyList* list, int whence, int offset) {
     if (!list) return -1;
     FynFuzzyWords& words = *list->words;
     const auto count = [&words] { return static_cast<std::int32_t>(words.words().size()); };
-    const std::int64_t target = std::int64_t{offset} + (whence == QOSEEK_SET   ? 0
-                                                        : whence == QOSEEK_CUR ? words.cursor
-                                                                               : count());
-    const auto wanted = static_cast<std::int32_t>(std::clamp<std::int64_t>(target, 0, INT32_MAX));
-    if (wanted > count()) words.fetch(wanted);
-    words.cursor = std::min(wanted, count());
+    const std::int64_t from = whence == QOSEEK_CUR ? words.cursor : whence == QOSEEK_END ? count() : 0;
+    const auto wanted = static_cast<std::int32_t>(std::clamp<std::int64_t>(from + offset, 0, INT32_MAX));
+    const bool isFetched = words.fetch(wanted);
+    // Behind the end are more words to look for; where they end is the last one.
+    if (whence == QOSEEK_END) offset = offset < 0 ? -std::max(offset, -INT32_MAX) : 0;
+    const int result = qoListSeek(count(), words.cursor, whence, offset);
+    if (!isFetched || result < 0) sMessage(fynInternal, 1123);
     return words.cursor;
   });
 }

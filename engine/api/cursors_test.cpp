@@ -1,0 +1,125 @@
+// Where the functions that go through hits and lists stand at the ends, and between calls of several of them.
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+#include "engine/api/testing/apitest.h"
+
+namespace {
+
+class Cursors : public ApiDatabaseTest {
+ protected:
+  sDatabase* makeWith(const std::string& name, const std::vector<std::string>& documents) {
+    std::string texts;
+    for (const std::string& text : documents) texts += "-TEXT-\n" + text + "\n-ENDDOC-\n";
+    write(name + ".txt", texts);
+    sDatabase* database = make(name);
+    add(database, {(name + ".txt").c_str()});
+    return database;
+  }
+};
+
+TEST_F(Cursors, GoThroughAllDocuments) {
+  sDatabase* sea = makeWith("sea", std::vector<std::string>(9, "whale"));
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  for (const int id : {1, 2, 4, 5, 6, 8}) EXPECT_EQ(sDelRecordDB(transaction, id), 1);
+  EXPECT_EQ(sProcessTransDB(transaction), 1);
+  EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1);
+
+  const auto take = [sea](int (*next)(sDatabase*, int*)) {
+    int id = 0;
+    return next(sea, &id) ? id : 0;
+  };
+  EXPECT_EQ(take(sGetDLDB), 3);
+  EXPECT_EQ(take(sNextDLDB), 9) << "the cursor stood on 7";
+  EXPECT_EQ(sSeekDLDB(sea, QOSEEK_END, 3), 0);
+  EXPECT_EQ(take(sNextDLDB), 3) << "it stood before the first one";
+  EXPECT_EQ(sSeekDLDB(sea, QOSEEK_END, 3), 0);
+  EXPECT_EQ(take(sFetchDLDB), 3);
+  EXPECT_EQ(take(sNextDLDB), 7);
+  EXPECT_EQ(sSeekDLDB(sea, QOSEEK_CUR, -3), 0);
+  EXPECT_EQ(take(sGetDLDB), 3);
+}
+
+TEST_F(Cursors, GoThroughTheHitsOfAllDatabases) {
+  sDatabase *sea = makeWith("sea", {"whale", "whale whale", "ship"}),
+            *land = makeWith("land", {"whale boat"});
+  sDBSTATtag status{};
+  ASSERT_EQ(sOpenDB(environment_, nullptr, nullptr, 0, &status), 1);
+  sDatabase* all = status.handle;
+  ASSERT_EQ(sSearchDB(all, "whale", 1), 3);
+  std::vector<int> scores(10, 7);
+  EXPECT_EQ(sBarDB(all, scores.data(), 10), 4) << "with a 0 at the end";
+  EXPECT_EQ(scores[3], 0);
+  EXPECT_EQ(scores[4], 7);
+  EXPECT_EQ(sSeekToHitNumDB(all, QOSEEK_SET, 2), 1);
+  EXPECT_EQ(sSeekToHitNumDB(all, QOSEEK_SET, 3), 0);
+  EXPECT_EQ(sTellHitDB(all), 2) << "there is no fourth one";
+  unsigned docid = 0;
+  EXPECT_NE(sGetHitDocidDB(all, &docid), nullptr);
+  EXPECT_EQ(sTellHitDB(all), 3);
+  EXPECT_EQ(sTellHitDB(land), -1);
+
+  EXPECT_EQ(sSeekToHitNumDB(sea, QOSEEK_END, 0), 1);
+  EXPECT_EQ(sTellHitDB(sea), 1);
+  EXPECT_EQ(sSeekToHitNumDB(sea, QOSEEK_SET, 2), 0);
+  EXPECT_EQ(sTellHitDB(sea), -1);
+}
+
+TEST_F(Cursors, GoThroughSimilarWords) {
+  sDatabase* sea = makeWith("sea", {"whale whaler whalers whales"});
+  const struct {
+    int whence, offset, cursor, count;  // one after the other
+  } cases[] = {{QOSEEK_SET, 2, 2, 2}, {QOSEEK_END, 0, 1, 2},  {QOSEEK_END, 1, 2, 3}, {QOSEEK_END, -1, 1, 3},
+               {QOSEEK_CUR, 9, 4, 4}, {QOSEEK_CUR, -9, 0, 4}, {QOSEEK_END, 5, 3, 4}, {7, 1, 3, 4}};
+  sFuzzyList* list = sFindFuzzyWordsDB(sea, "whale", 0, 0);
+  for (const auto& c : cases) {
+    int count = 0;
+    EXPECT_EQ(sSeekFuzzyListDB(list, c.whence, c.offset), c.cursor) << c.whence << " " << c.offset;
+    sNumFuzzyListDB(list, &count);
+    EXPECT_EQ(count, c.count) << c.whence << " " << c.offset;
+  }
+  EXPECT_NE(messages(), "") << "of the last one";
+  sCloseFuzzyListDB(list);
+
+  list = sFindFuzzyWordsDB(sea, "whale", 2147483647, 0);
+  sWORDtag word{};
+  EXPECT_EQ(sGetFuzzyListDB(list, &word), 1) << "any number at a time";
+  sCloseFuzzyListDB(list);
+}
+
+// A text is shown piece by piece, and a word goes over the end of one.
+TEST_F(Cursors, GoThroughPiecesOfAText) {
+  sDatabase* sea = makeWith("sea", {"a bird whale fish cod whale"});
+  ASSERT_EQ(sSearchDB(sea, "whale", 0), 1);
+  unsigned position = 0;
+  int length = 0;
+  std::string places;
+  for (int piece = 0; piece < 3; ++piece) {
+    int advanced = 0;
+    while (sLocateDocHitsDB(sea, 1, 1, 0, 15, &position, &length, &advanced) == 2) {
+      places += std::to_string(position) + "=" + std::to_string(piece) + "+" + std::to_string(advanced) + " ";
+    }
+    EXPECT_EQ(position, 15U * static_cast<unsigned>(piece + 1));
+    EXPECT_EQ(advanced, 15);
+  }
+  EXPECT_EQ(places, "14=0+14 29=1+14 ");
+}
+
+TEST_F(Cursors, NameNoClosedDatabaseInTheHistory) {
+  sDatabase* sea = makeWith("sea", {"whale"});
+  sHISTORYtag entry{};
+  entry.query[0] = 'a';
+  EXPECT_EQ(sAddHistory(environment_, &entry), 0);
+  entry.database = sea;
+  EXPECT_EQ(sAddHistory(environment_, &entry), 1);
+  EXPECT_EQ(sGetHistory(environment_, &entry), 1);
+  EXPECT_EQ(sCloseDB(sea), 1);
+  EXPECT_EQ(sUpdHistory(environment_, &entry), 0);
+  EXPECT_EQ(sDelDBL(environment_, "sea"), 1);
+  EXPECT_EQ(sAddHistory(environment_, &entry), 0) << "an application may still have its handle";
+  EXPECT_EQ(sNumHistory(environment_), 1);
+}
+
+}  // namespace
