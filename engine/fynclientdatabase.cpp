@@ -112,9 +112,13 @@ VykMsg* FynClientDatabase::readQuery(std::string_view text, FynQueryParser::Mode
 }
 
 VykMsg* FynClientDatabase::collect(const FynQueryExpression& query, FynDynArrayPointer& hits) {
+  return collect(query, hits, environment_.interrupt());
+}
+
+VykMsg* FynClientDatabase::collect(const FynQueryExpression& query, FynDynArrayPointer& hits,
+                                   FynInterrupt interrupt) {
   if (memoryIsOf_ != indexState()) memory_.forget();
   memoryIsOf_ = indexState();
-  FynInterrupt interrupt = environment_.interrupt();
   FynIndexSource source(index(), languageSystem(), memory_, interrupt);
   return FynCollectHits(query, FynSearchedFields(settings()), source, schema().postMax(), hits);
 }

@@ -52,6 +52,7 @@ class FynClientDatabase final : public iDB, private FynQueryReferences {
   // The same, apart from the current hits, the history and the domain. Needs a transaction.
   VykMsg* findHits(std::string_view query, FynDynArrayPointer& hits);
   VykMsg* collect(const FynQueryExpression& query, FynDynArrayPointer& hits);
+  VykMsg* collect(const FynQueryExpression& query, FynDynArrayPointer& hits, FynInterrupt interrupt);
   // Null before the first search.
   FynHitList* hits() const { return hits_.get(); }
   // The first word in a text that the last search was for: see `FynFindQueryWord`.

@@ -1,11 +1,15 @@
 // Adding documents by a key: one that is there already is replaced.
 #include <algorithm>
 #include <filesystem>
+#include <limits>
 #include <string>
+#include <unordered_map>
 
 #include "documents/components/fyncontainer.h"
 #include "documents/framework/fynviewclass.h"
 #include "engine/api/documentfiles.h"
+#include "engine/fynnextword.h"
+#include "index/fynindexwords.h"
 #include "platform/fynhost.h"
 
 namespace {
@@ -115,6 +119,42 @@ class KeyedDocuments {
     return keys.recNumber(0) >= start_ && std::filesystem::equivalent(its.view(), ours.view(), none);
   }
 
+  // Of documents whose keys all have these words, those that have no others, as far as the index tells.
+  VykMsg* dropLongerKeys(std::string_view key, std::vector<std::int32_t>& documents) {
+    std::int32_t length = 0;
+    std::string word;
+    for (std::size_t position = 0; position < key.size();) {
+      if (VykMsg* cause =
+              FynNextWord(database_.languageSystem(), key, position, database_.scanFlags(), word)) {
+        return cause;
+      }
+      length += static_cast<std::int32_t>(std::ranges::count(word, '\0'));
+    }
+    if (keyLengths_.empty()) {
+      if (VykMsg* cause = readKeyLengths()) return cause;
+    }
+    std::erase_if(documents, [&](std::int32_t docid) { return keyLengths_[docid] != length; });
+    return nullptr;
+  }
+
+  VykMsg* readKeyLengths() {
+    const FynFieldSet field = FynFieldSet().set(static_cast<std::size_t>(field_));
+    FynIndexWords words(database_.index());
+    VykMsg* cause = words.next();
+    for (; !cause && !words.key().empty(); cause = words.next()) {
+      std::unique_ptr<FynPostingList> list;
+      cause = database_.index().postings(words.value(), nullptr, list);
+      if (!cause) cause = list->seek(FynDocumentWalk::highest);
+      for (; !cause && list->document() > 0; cause = list->seek(list->document() - 1)) {
+        std::int32_t count = 0;
+        if ((cause = list->count(field, std::numeric_limits<std::int32_t>::max(), count))) break;
+        if (count > 0) keyLengths_[list->document()] += count;
+      }
+      if (cause) return cause;
+    }
+    return cause;
+  }
+
   // The documents with that key; false when no word of it can be searched.
   bool find(const std::string& key, std::vector<std::int32_t>& found) {
     const VykString quote = FynSystemString(quoteLine);
@@ -128,23 +168,28 @@ class KeyedDocuments {
     // The smallest index doesn't know in which field a word stands.
     const bool knowsFields = database_.schema().indexSize() != FynMemoryIndexer::tiny;
     if (knowsFields) query.setFields(FynFieldSet().set(static_cast<std::size_t>(field_)));
-    if (!FynSucceeds([&] { return database_.collect(query, hits); })) return false;
+    // Nobody stops this search: what it doesn't find would be added a second time.
+    if (!FynSucceeds([&] { return database_.collect(query, hits, FynInterrupt()); })) return false;
     // The search finds every key with these words in it. Which one it is shows in the text; where that may
     // have changed, only the index knows.
-    std::vector<std::int32_t> changed;
+    std::vector<std::int32_t> equal;
+    bool mayHaveChanged = false;
     FynDynArrayReader reader(*hits);
     while (const auto* hit = static_cast<const FynHit*>(reader.next())) {
       const auto docid = static_cast<std::int32_t>(hit->document);
       if (database_.locations().isTouched(docid)) continue;
       const FynView document = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
       const std::string its = document ? keyOf(database_, document, field_) : std::string();
-      if (its == key) {
-        found.push_back(docid);
-      } else if (knowsFields && (its.empty() || isReadAgain(docid))) {
-        changed.push_back(docid);
-      }
+      const bool isOpen = knowsFields && (its.empty() || isReadAgain(docid));
+      if (its == key) equal.push_back(docid);
+      if (its == key || isOpen) found.push_back(docid);
+      mayHaveChanged |= isOpen;
     }
-    if (found.empty()) found = std::move(changed);
+    if (!mayHaveChanged || (found.size() == 1 && equal == found)) return true;
+    if (!FynSucceeds([&] { return dropLongerKeys(key, found); })) return false;
+    // A stop word makes no difference there.
+    std::erase_if(equal, [&found](std::int32_t docid) { return std::ranges::count(found, docid) == 0; });
+    if (found.size() > 1 && !equal.empty()) found = std::move(equal);
     return true;
   }
 
@@ -154,6 +199,7 @@ class KeyedDocuments {
   std::string_view file_;
   std::uint32_t start_;
   std::int32_t field_;
+  std::unordered_map<std::int32_t, std::int32_t> keyLengths_;  // in words; read when they are needed
 };
 
 }  // namespace

@@ -46,6 +46,28 @@ TEST_F(KeyedDocuments, KeepTheirIdsWhenTheirFileIsWrittenAnew) {
   }
 }
 
+TEST_F(KeyedDocuments, MayHaveKeysInsideOthers) {
+  sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
+  const std::string others = document("Moby", "whale") + document("Dick", "bird");
+  write("one.txt", others + document("Moby Dick", "shark") + document("Old Moby Dick", "squid"));
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  write("one.txt", document("Ahab", "captain") + others + document("Old Moby Dick", "heron") +
+                       document("Moby Dick", "eagle"));
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  EXPECT_EQ(find(sea, "whale"), "1 ");
+  EXPECT_EQ(find(sea, "bird"), "2 ");
+  EXPECT_EQ(find(sea, "eagle"), "3 ");
+  EXPECT_EQ(find(sea, "heron"), "4 ");
+  EXPECT_EQ(find(sea, "captain"), "5 ");
+  EXPECT_EQ(sNumDLDB(sea), 5);
+
+  write("two.txt", document("12", "whale") + document("12 A", "bird"));
+  ASSERT_EQ(load(sea, "two.txt"), 1) << messages();
+  ASSERT_EQ(load(sea, "two.txt"), 1) << "which differ by a stop word" << messages();
+  EXPECT_EQ(sNumDLDB(sea), 7);
+}
+
 TEST_F(KeyedDocuments, AreNotAddedTwice) {
   sDatabase *sea = make("sea", "text (DS)\nnumber (DSK)\n"),
             *tiny = make("tiny", "text (DS)\nnumber (DSK)\nIndex_Size = Tiny\n");
