@@ -45,10 +45,14 @@ class Sorter {
   VykMsg* addKeys(FynClientDatabase& database, std::int32_t docid, std::span<const std::int32_t> fields) {
     const FynView view = database.openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL");
     auto* lines = view.as<FynTextLinesMixin>();
+    if (!lines) {
+      database.handler().internal(1709, docid);
+      return VykError(VYK_CANNOT_READ, database.name());
+    }
     bool hasValue = false;
     for (std::size_t i = 0; i < orders_.size(); ++i) {
       std::string key;
-      const bool isThere = lines && i < fields.size() && lines->seekField(fields[i]);
+      const bool isThere = i < fields.size() && lines->seekField(fields[i]);
       if (isThere) {
         if (VykMsg* cause = readKey(database, *lines, fields[i], key)) return cause;
       }

@@ -380,6 +380,10 @@ TEST_F(ApiDatabaseTest, SortsByFieldsAndReplacesByKey) {
   EXPECT_EQ(order("text, name", {0, 1}), "3 2 1 ");
   const int rising = 0;
   EXPECT_EQ(sSortHitsByFieldsDB(sea, "nothing", &rising, 1), -1);
+  std::filesystem::remove(directory_.path("one.txt"));
+  messages();
+  EXPECT_EQ(sSortHitsByFieldsDB(sea, "name", &rising, 1), -1);
+  EXPECT_NE(messages().find("Cannot open document 3 "), std::string::npos);
 }
 
 }  // namespace
