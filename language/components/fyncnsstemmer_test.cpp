@@ -19,22 +19,27 @@ std::vector<std::string> split(const std::string& text, char at) {
   return parts;
 }
 
-// How many forms in a hundred share the stem that most forms of their word have.
+// How many forms in a hundred share the stem that most forms of their word have. No other word may have it.
 double meeting(const std::string& language, const std::vector<std::string>& words) {
   FynCNSMorphology morphology;
   const VykSearchPath path{VykString(FYN_RESOURCES "/latin1/" + language)};
   EXPECT_EQ(morphology.load(path, VykString(language)), nullptr);
+  std::map<std::string, std::string> wordOf;
   std::size_t all = 0, meet = 0;
   for (const std::string& word : words) {
     std::map<std::string, std::size_t> stems;
     std::size_t most = 0;
+    std::string common;
     for (const std::string& form : split(word, ' ')) {
       FynTextBuffer text(form);
       EXPECT_EQ(morphology.stem(text), nullptr);
-      most = std::max(most, ++stems[std::string(text.view())]);
+      const std::string stem(text.view());
+      if (++stems[stem] > most) most = stems[common = stem];
       ++all;
     }
     meet += most;
+    const auto [other, isNew] = wordOf.emplace(common, word);
+    EXPECT_TRUE(isNew) << other->second << " and " << word;
   }
   return 100.0 * static_cast<double>(meet) / static_cast<double>(all);
 }
@@ -93,7 +98,12 @@ TEST(FynStemCircleNoetics, BringsTheFormsOfFrenchWordsTogether) {
       "REGION REGIONS,REGULIER REGULIERS REGULIERE REGULIERES,ROI ROIS,RUE RUES,SAMEDI SAMEDIS,"
       "SERVEUR SERVEURS,SOCIAL SOCIAUX SOCIALE SOCIALES,SOEUR SOEURS,SOIR SOIRS,TRISTE TRISTES,"
       "UNIQUE UNIQUES,VIF VIFS VIVE VIVES,VIOLENT VIOLENTS VIOLENTE VIOLENTES,VISAGE VISAGES,"
-      "VOISIN VOISINS VOISINE VOISINES,VRAI VRAIS VRAIE VRAIES";
+      "VOISIN VOISINS VOISINE VOISINES,VRAI VRAIS VRAIE VRAIES,"
+      "ACCENT ACCENTS,ACCES,COLERE COLERES,COLONNE COLONNES,COMPAGNON COMPAGNONS,ENFANT ENFANTS,"
+      "ENFER ENFERS,EXPLOIT EXPLOITS,INFERIEUR INFERIEURS INFERIEURE INFERIEURES,MARI MARIS,MERE MERES,"
+      "OBTENIR OBTIENT OBTENU OBTIENNENT OBTIENDRA,PERMETTRE PERMET PERMETTRA PERMETTENT,"
+      "PLACE PLACES,PLAQUE PLAQUES,PRENDRE PREND PRENEZ PRENNENT PRENDRA,REPAS,REVE REVES,"
+      "SUPPRIMER SUPPRIME SUPPRIMES SUPPRIMEE SUPPRIMEES,TUER TUE TUES TUEZ,VERTU VERTUS,VICTIME VICTIMES";
   EXPECT_GE(meeting("french", split(words, ',')), 95);
 }
 
@@ -155,7 +165,13 @@ TEST(FynStemCircleNoetics, BringsTheFormsOfSpanishWordsTogether) {
       "TREN TRENES,TRISTE TRISTES,ULTIMO ULTIMOS ULTIMA ULTIMAS,UNIVERSIDAD UNIVERSIDADES,"
       "VASO VASOS,VECINO VECINOS VECINA VECINAS,VERANO VERANOS,"
       "VERDADERO VERDADEROS VERDADERA VERDADERAS,VEZ VECES,VIDA VIDAS,VIEJO VIEJOS VIEJA VIEJAS,"
-      "VIENTO VIENTOS,ZAPATO ZAPATOS";
+      "VIENTO VIENTOS,ZAPATO ZAPATOS,"
+      "AYUDAR AYUDARNOS AYUDARME AYUDANDOLOS,BANDA BANDAS,BANDERA BANDERAS,BANDIDO BANDIDOS,"
+      "CREAR CREADO CREAN,CREER CREO CREEN CREYO,DECADA DECADAS,DECIR DECIRLES,"
+      "ENCONTRAR ENCUENTRA ENCUENTREN ENCONTRADO,ENTERO ENTERA,ESCASO ESCASA,ESQUEMA ESQUEMAS,"
+      "GOBIERNO GOBIERNOS,IMPERIO IMPERIOS,MATAR MATARTE,MATERIA MATERIAS,MOSTRAR MUESTRA MOSTRANDO,"
+      "PROGRAMAR PROGRAMA PROGRAMADO,SUGERIR SUGIERE SUGERIDO,TEMA TEMAS,TEMER TEMIDO,"
+      "USAR USA USO USADAS,VOLVER VUELVE VOLVIERON";
   EXPECT_GE(meeting("spanish", split(words, ',')), 95);
 }
 
