@@ -33,11 +33,11 @@ VykMsg* countPostings(FynClientDatabase& database, const std::string& word, std:
 
 // False when the document can't be read, which has been reported.
 bool readWords(FynClientDatabase& database, std::int32_t docid, FynInterrupt& interrupt,
-               FynDocumentWords& words) {
+               FynDocumentWords::Choose choose) {
   const FynView view = database.openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL");
   if (!view) return false;
-  const FynDocumentWords::Options options = {.fields = FynDocumentWords::displayedFields};
-  VykMsg* cause = words.read(*view.as<FynTextLinesMixin>(), database, options, &interrupt);
+  FynDocumentWords words(database, {.fields = FynDocumentWords::displayedFields}, std::move(choose));
+  VykMsg* cause = words.read(*view.as<FynTextLinesMixin>(), &interrupt);
   if (cause && cause->errorCode() != VYK_INTERRUPT) VykReportWarning(cause);
   return !cause;
 }
@@ -60,22 +60,20 @@ VykMsg* wordsOf(FynClientDatabase& database, std::int32_t docid, std::vector<Fyn
   const std::int32_t least = setting(schema, SCHEMA_KEY_MinQueryDocWords, 2);
   std::int32_t left = setting(schema, SCHEMA_KEY_MaxQueryDocWords);
   FynInterrupt interrupt = database.client().interrupt();
-  FynDocumentWords words;
-  if (!readWords(database, docid, interrupt, words)) return nullptr;
-  std::map<std::string, std::int32_t> weights;  // 0 for words that say nothing
-  for (const FynDocumentWords::Word& word : words.words()) {
-    if (left == 0) break;
-    const auto [entry, isNew] = weights.emplace(word.text, 0);
-    if (isNew) {
-      std::int32_t postings = 0;
-      if (VykMsg* cause = countPostings(database, word.text, postings)) return cause;
-      if (postings < least || postings >= most) continue;
-    } else if (entry->second == 0) {
-      continue;
+  std::map<std::string, std::int32_t, std::less<>> weights;  // 0 for words that say nothing
+  VykMsg* cause = nullptr;
+  const auto count = [&](std::string_view word) {
+    if (left == 0) return FynDocumentWords::stop;
+    const auto [entry, isNew] = weights.emplace(word, 0);
+    std::int32_t postings = 0;
+    if (isNew && (cause = countPostings(database, entry->first, postings))) return FynDocumentWords::stop;
+    if (isNew ? postings >= least && postings < most : entry->second > 0) {
+      ++entry->second;
+      --left;
     }
-    ++entry->second;
-    --left;
-  }
+    return FynDocumentWords::pass;
+  };
+  if (!readWords(database, docid, interrupt, count) || cause) return cause;
   for (const auto& [text, weight] : weights) {
     if (weight > 0) found.push_back({text, weight});
   }
@@ -127,23 +125,22 @@ VykMsg* FynFindFeedback(FynClientDatabase& database, const FynQueryExpression& q
   const FynSchema& schema = database.schema();
   const auto mostNew = static_cast<std::size_t>(setting(schema, SCHEMA_KEY_MaxExpandDocWords)) + 1;
   FynInterrupt interrupt = database.client().interrupt();
-  std::map<std::string, std::int32_t> counts;
+  std::map<std::string, std::int32_t, std::less<>> counts;
   FynHit hit;
   for (std::int32_t i = 0; i < documentsRead && best->hit(i, hit); ++i) {
-    FynDocumentWords document;
-    if (!readWords(database, static_cast<std::int32_t>(hit.document), interrupt, document)) continue;
     std::size_t added = 0;
-    for (const FynDocumentWords::Word& word : document.words()) {
-      if (added == mostNew) break;
-      if (word.text.size() < shortestWord) continue;
-      const auto entry = counts.find(word.text);
+    readWords(database, static_cast<std::int32_t>(hit.document), interrupt, [&](std::string_view word) {
+      if (added == mostNew) return FynDocumentWords::stop;
+      if (word.size() < shortestWord) return FynDocumentWords::pass;
+      const auto entry = counts.find(word);
       if (entry != counts.end()) {
         ++entry->second;
       } else if (counts.size() < mostWords) {
-        counts.emplace(word.text, 1);
+        counts.emplace(word, 1);
         ++added;
       }
-    }
+      return FynDocumentWords::pass;
+    });
   }
 
   const std::int32_t leastCount = setting(schema, SCHEMA_KEY_MinExpandDbWords);

@@ -14,6 +14,7 @@ VykMsg* FynHighlighter::create(FynClientDatabase& database, std::string_view que
   if (!reading) return VykError(VYK_CANNOT_READ, database.mainFile());
   const auto mode = keepStopWords ? FynQueryParser::highlightingAllWords : FynQueryParser::highlighting;
   if (VykMsg* cause = database.readQuery(query, mode, made->query_)) return cause;
+  made->queryWords_ = FynQueryWords(made->query_, true);
   highlighter = std::move(made);
   return nullptr;
 }
@@ -59,11 +60,12 @@ const FynHighlighter::Highlights* FynHighlighter::read(FynClientDatabase& databa
   highlights_.clear();
   text_.clear();
   if (!view) return nullptr;
-  FynDocumentWords words;
+  FynDocumentWords words(database, {fields, keepStopWords_, displaysAll}, [this](std::string_view word) {
+    return queryWords_.has(word) ? FynDocumentWords::keep : FynDocumentWords::pass;
+  });
   FynInterrupt interrupt = database.client().interrupt();
-  const FynDocumentWords::Options options = {fields, keepStopWords_, displaysAll};
   std::vector<const FynDocumentWords::Word*> found;
-  VykMsg* cause = words.read(*view.as<FynTextLinesMixin>(), database, options, &interrupt);
+  VykMsg* cause = words.read(*view.as<FynTextLinesMixin>(), &interrupt);
   // Who is interrupted gets what was found until then.
   const bool isInterrupted = VykResultCode(cause) == VYK_INTERRUPT;
   if (!cause || isInterrupted) cause = FynFindPlaces(query_, FynSearchedFields(database.settings()), words, found);

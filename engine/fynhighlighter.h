@@ -35,6 +35,7 @@ class FynHighlighter {
 
   std::weak_ptr<FynClientDatabase> database_;
   FynQueryExpression query_;
+  FynQueryWords queryWords_;
   bool keepStopWords_ = false;
   std::string text_;  // what the highlights are of; empty for none
   Highlights highlights_;

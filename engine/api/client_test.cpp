@@ -263,6 +263,41 @@ TEST_F(ApiDatabaseTest, MarksTheWordsOfQueriesInDocuments) {
   EXPECT_EQ(sFreeHighlighter(highlighter), 0);
 }
 
+TEST_F(ApiDatabaseTest, MarksWordsInLongDocuments) {
+  std::string text;
+  std::vector<std::size_t> whales;
+  for (std::size_t i = 0; text.size() < 300'000; ++i) {
+    if (i % 100 == 0) {
+      whales.push_back(text.size());
+      text += i % 300 == 0 ? "whale\nship\n\n" : "whale\n\nship\n\n";
+    }
+    text += "word" + std::to_string(i * i % 977);
+    text += i % 9000 < 6000 && i % 11 == 0 ? '\n' : ' ';  // some lines go on and on
+  }
+  write("long.txt", text);
+  sDatabase* sea = make("sea");
+  add(sea, {"long.txt"});
+  std::vector<std::string> lines;
+  ASSERT_EQ(sSeekToDocDB(sea, 1, nullptr), 1);
+  for (char line[999]; sGetDocLineDB(sea, 0, line, sizeof line) > 0;) lines.emplace_back(line);
+
+  std::vector<sHIGHLIGHTtag> found(2 * whales.size() + 1);
+  const auto search = [&](const char* query) {
+    sHighlighter* highlighter = sCreateHighlighterDB(sea, query, 0);
+    const int count = sGetDocHighlights(highlighter, 1, 0, found.data(), 0, static_cast<int>(found.size()));
+    EXPECT_EQ(sFreeHighlighter(highlighter), 0);
+    return static_cast<std::size_t>(count);
+  };
+  ASSERT_EQ(search("whale"), whales.size());
+  for (std::size_t i = 0; i < whales.size(); ++i) {
+    ASSERT_EQ(found[i].fieldOffset, whales[i]);
+    const std::string& line = lines.at(static_cast<std::size_t>(found[i].line));
+    ASSERT_TRUE(line.substr(found[i].lineOffset).starts_with("whale\n")) << line;
+  }
+  EXPECT_EQ(search("\"whale ship\""), 2 * whales.size());
+  EXPECT_EQ(search("whale same ship"), 2 * ((whales.size() + 2) / 3));
+}
+
 TEST_F(ApiDatabaseTest, KeepsResultsAndListsDocuments) {
   write("one.txt", "whale whale sea sea\n");
   write("two.txt", "whale sea sea sea\n");

@@ -1,10 +1,12 @@
-// FynDocumentWords: the words of one document as its index has them, with the places where they stand in the
-// text.
+// FynDocumentWords: goes through the words of one document as its index has them, and keeps those that
+// somebody wants, with the places where they stand in the text.
 #pragma once
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "documents/components/fyndatabaseinfo.h"
@@ -31,27 +33,45 @@ class FynDocumentWords {
     FynTextPlace textPlace;
   };
 
-  // Reads a document to its end.
-  VykMsg* read(FynTextLinesMixin& lines, FynDatabaseInfo& database, const Options& options,
-               FynInterrupt* interrupt);
+  // Is asked about each word, in the order of the text.
+  enum Choice { pass, keep, stop };
+  using Choose = std::function<Choice(std::string_view word)>;
+
+  FynDocumentWords(FynDatabaseInfo& database, const Options& options, Choose choose);
+
+  // Reads a document to its end, or until it is told to stop.
+  VykMsg* read(FynTextLinesMixin& lines, FynInterrupt* interrupt);
 
   const std::vector<Word>& words() const { return words_; }
+  // How many words the document has in all.
+  std::int32_t total() const { return total_; }
 
  private:
-  // Lines of one field that follow one another are scanned as one text, as no word ends with a piece of a
-  // line.
   struct Line {
-    std::size_t start;
+    std::size_t start;  // in its field
     std::int32_t number;
   };
   struct Field {
     std::int32_t position = 0, segment = 1;
-    std::size_t length = 0;
+    std::size_t length = 0;  // of what has been scanned
   };
-  VykMsg* scan(std::int32_t number, FynDatabaseInfo& database, const Options& options);
 
+  VykMsg* addLine(std::int32_t field, std::int32_t number, std::string_view line);
+  // What stands behind the last word stays for the next time, unless the text is whole.
+  VykMsg* scan(std::int32_t number, bool isWhole);
+  bool takeWord(std::int32_t number, const FynToken& token, const Line& line);
+
+  FynDatabaseInfo& database_;
+  const Options options_;
+  const Choose choose_;
+  unsigned scanFlags_ = 0;
   std::vector<Word> words_;
-  std::string text_;
-  std::vector<Line> lines_;
+  std::int32_t total_ = 0, location_ = 0;
+  bool isStopped_ = false;
   std::array<Field, 256> fields_;
+  // Lines of one field that follow one another are one text, as no word ends with a piece of a line.
+  FynTextBuffer text_;
+  std::vector<Line> lines_;
+  std::int32_t scannedAt_ = 0;  // the length at which the text is scanned next
+  FynTokenList tokens_{125};
 };

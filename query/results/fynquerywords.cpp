@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
-void FynQueryWords::add(const FynQueryExpression& query) {
+void FynQueryWords::add(const FynQueryExpression& query, bool withUnwanted) {
   if (query.kind == FynQueryExpression::word) words_.insert(query.text);
   if (query.matcher) matchers_.push_back(query.matcher);
-  // What a document must not have isn't looked for.
-  const bool isFirstOnly =
-      query.kind == FynQueryExpression::without || query.kind == FynQueryExpression::notSame;
+  const bool isFirstOnly = !withUnwanted && (query.kind == FynQueryExpression::without ||
+                                             query.kind == FynQueryExpression::notSame);
   for (const FynQueryExpression& part : query.parts) {
-    add(part);
+    add(part, withUnwanted);
     if (isFirstOnly) break;
   }
 }

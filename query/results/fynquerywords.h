@@ -13,14 +13,17 @@
 class FynQueryWords {
  public:
   FynQueryWords() = default;
-  explicit FynQueryWords(const FynQueryExpression& query) { add(query); }
+  // What a document must not have is looked for only by who wants to know whether it fits.
+  explicit FynQueryWords(const FynQueryExpression& query, bool withUnwanted = false) {
+    add(query, withUnwanted);
+  }
 
   bool empty() const { return words_.empty() && matchers_.empty(); }
   // The word as the index would hold it.
   bool has(std::string_view word) const;
 
  private:
-  void add(const FynQueryExpression& query);
+  void add(const FynQueryExpression& query, bool withUnwanted);
 
   std::set<std::string, std::less<>> words_;
   std::vector<std::shared_ptr<FynTermMatcher>> matchers_;

@@ -44,7 +44,7 @@ FynOccurrences::Owner occurrencesAt(FynPlaces places) {
 
 }  // namespace
 
-FynTextSource::FynTextSource(const FynDocumentWords& words) : words_(words.words()) {
+FynTextSource::FynTextSource(const FynDocumentWords& words) : words_(words.words()), total_(words.total()) {
   for (std::uint32_t i = 0; i < words_.size(); ++i) places_[words_[i].text].push_back(i);
   lengths_.set(1, total());
 }

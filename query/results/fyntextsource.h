@@ -10,10 +10,10 @@
 
 class FynTextSource final : public FynQuerySource {
  public:
-  // The words must outlive the source.
+  // The words must outlive the source; they are all that it will be asked for.
   explicit FynTextSource(const FynDocumentWords& words);
 
-  std::int32_t total() const override { return static_cast<std::int32_t>(words_.size()); }
+  std::int32_t total() const override { return total_; }
   VykMsg* findWord(const std::string& word, Owner& found) override;
   VykMsg* findWords(FynTermMatcher& matcher, const FynFieldSet& fields, bool withPlaces,
                     Owner& found) override;
@@ -26,6 +26,7 @@ class FynTextSource final : public FynQuerySource {
   using Places = std::vector<std::uint32_t>;  // numbers of words
 
   const std::vector<FynDocumentWords::Word>& words_;
+  const std::int32_t total_;
   std::unordered_map<std::string_view, Places> places_;
   FynDocumentLengths lengths_;
 };
