@@ -193,10 +193,19 @@ TEST(RunningText, SplitsGermanWordsWhereReadersWould) {
       {"Endpunkt Dateiende Bargeld springende lesbar fehlerhafte arbeitslos wirksamen",
        "ENDE PUNKT DATEI ENDE BAR GELD SPRINGENDE LESBAR FEHLERHAFTE ARBEITSLOS WIRKSAMEN"},
       {"Unterverzeichnis unterbrechen unterstützende", "UNTERE VERZEICHNIS UNTERBRECHEN UNTERSTUETZENDE"},
+      {"Antragsteller Bürgersteig Darlehenskonto Motorsport Fleischsorten",
+       "ANTRAG STELLER BUERGER STEIG DARLEHEN KONTO MOTOR SPORT FLEISCH SORTEN"},
+      // In the genitive.
+      {"Betriebsrats Finanzamts Eigenkapitals Auftraggebers",
+       "BETRIEB RAT FINANZ AMT EIGEN KAPITAL AUFTRAG GEBER"},
+      // Names of persons and towns.
+      {"Wolfgang Neumann Freiburg Würzburger", "WOLFGANG NEUMANN FREIBURG WUERZBURGER"},
       // Their first part alone is a stop word.
       {"Warenhaus Zwischenspeicher", "WARE HAUS DAZWISCHEN SPEICHER"},
       {"übersetzen Verarbeitung zugewiesen einzugreifen Beinhaltung vereinbarten klimatische amerikanische",
        "UEBERSETZEN VERARBEITUNG ZUGEWIESEN EINZUGREIFEN BEINHALTUNG VEREINBARTEN KLIMATISCHE AMERIKANISCHE"},
+      {"heutiger zugrunde wolltest unterstütze grundlegende abonnieren unterwegs",
+       "HEUTIGER ZUGRUNDE WOLLTEST UNTERSTUETZE GRUNDLEGENDE ABONNIEREN UNTERWEGS"},
       {"background documentation restart applied", "BACKGROUND DOCUMENTATION RESTART APPLIED"},
   };
   const VykPointer<FynLanguageSystem> german = makeShippedLanguage("german");
