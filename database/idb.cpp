@@ -137,7 +137,13 @@ VykPointer<FynSchema_Db> iDB::makeSchema(FynPageManager* pages) {
     searchPath_ += directory();
     searchPath_ += qoLibraryDir();
   }
-  const VykString definition = definitionFile_.empty() ? path_ + ".def" : definitionFile_;
+  VykString definition = definitionFile_;
+  if (definition.empty()) {
+    // The search path begins in the directory of the database: a relative path would lead there once more.
+    std::string_view path = path_;
+    if (!qoIsAbsolute(path)) path.remove_prefix(path.find_last_of("/\\") + 1);
+    definition = VykString(path) + ".def";
+  }
   return VykPointer(new FynSchema_Db(searchPath_, definition, &client_.settings(), pages));
 }
 

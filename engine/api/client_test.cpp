@@ -60,6 +60,18 @@ TEST_F(ApiDatabaseTest, ServesManyClientsOneAfterAnother) {
   EXPECT_EQ(std::strlen(version), 48U) << version;
 }
 
+// From the working directory, as a program is started: "letters/sea".
+TEST_F(ApiDatabaseTest, FindsWhatLiesBesideADatabaseByItsRelativePath) {
+  write("sea.def", "text (DS)\nauthor (DS)\n");
+  write("one.txt", "-AUTHOR-Ahab\n-ENDDOC-\n");
+  sDBSTATtag status{};
+  std::strcpy(status.name, "sea");
+  std::filesystem::relative(directory_.path("sea")).string().copy(status.path, sizeof status.path - 1);
+  ASSERT_EQ(sCreateDB(environment_, nullptr, &status), 1) << messages();
+  add(status.handle, {"one.txt"});
+  EXPECT_EQ(sSearchDB(status.handle, "ahab @author", 0), 1) << messages();
+}
+
 TEST_F(ApiDatabaseTest, KnowsDatabasesByName) {
   make("sea");
   EXPECT_EQ(sAddDBL(environment_, "my letters", directory_.path("my letters").c_str(), nullptr), 1);
