@@ -131,7 +131,7 @@ std::int32_t FynLocations::nextId() {
   const std::int32_t highest = locations_->highestNumber();
   if (highest < 0) return 0;
   const std::uint32_t last = std::max(highestId_, numberOf(highest));
-  return last < highestNumber ? static_cast<std::int32_t>(last + 1) : 0;
+  return last < numberOf(FynDocumentWalk::highest) ? static_cast<std::int32_t>(last + 1) : 0;
 }
 
 bool FynLocations::read(std::int32_t docid, Record& record) {

@@ -16,6 +16,7 @@
 #include <string_view>
 
 #include "documents/framework/fynrecordkeys.h"
+#include "index/postings/fyndocumentwalk.h"
 #include "storage/fyncontnrlistfile.h"
 
 class FynLocations {
@@ -66,8 +67,11 @@ class FynLocations {
   std::int32_t first() { return locations_->firstNumber(); }
   std::int32_t last() { return locations_->lastNumber(); }
 
-  // A transaction handles each document once. `touch` is false for one that it has handled.
-  bool touch(std::int32_t docid) { return locations_->markDeleted(numberOf(docid)); }
+  // A transaction handles each document once. `touch` is false for one that it has handled, and for an id that
+  // no document can have.
+  bool touch(std::int32_t docid) {
+    return docid > 0 && docid <= FynDocumentWalk::highest && locations_->markDeleted(numberOf(docid));
+  }
   void untouch(std::int32_t docid) { locations_->unmarkDeleted(numberOf(docid)); }
   bool isTouched(std::int32_t docid) const { return locations_->isDeleted(numberOf(docid)); }
 

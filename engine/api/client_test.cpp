@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -70,6 +71,32 @@ TEST_F(ApiDatabaseTest, FindsWhatLiesBesideADatabaseByItsRelativePath) {
   ASSERT_EQ(sCreateDB(environment_, nullptr, &status), 1) << messages();
   add(status.handle, {"one.txt"});
   EXPECT_EQ(sSearchDB(status.handle, "ahab @author", 0), 1) << messages();
+}
+
+TEST_F(ApiDatabaseTest, TakesIdsOfTheApplication) {
+  write("one.txt", "white whale\n");
+  sDatabase* sea = make("sea");
+  const int highest = std::numeric_limits<int>::max() - 1;
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  ASSERT_NE(transaction, nullptr) << messages();
+  for (const int docid : {20261223, 3, highest}) EXPECT_EQ(sAddFileAtDB(transaction, "one.txt", docid), 1);
+  EXPECT_EQ(messages(), "");
+  for (const int docid : {3, -3, highest + 1, 0}) {
+    EXPECT_EQ(sAddFileAtDB(transaction, "one.txt", docid), 0) << docid;
+    EXPECT_NE(messages(), "") << docid;
+    EXPECT_EQ(transaction->state, 0) << "the rest can still be added after " << docid;
+  }
+  EXPECT_EQ(sProcessTransDB(transaction), 1) << messages();
+  EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1) << messages();
+  for (const char* query : {"whale", "*", "not ship"}) {
+    EXPECT_EQ(sSearchDB(sea, query, 0), 3) << query;
+    for (const int docid : {highest, 20261223, 3}) {
+      unsigned found = 0;
+      EXPECT_EQ(sGetHitDocidDB(sea, &found), sea);
+      EXPECT_EQ(found, static_cast<unsigned>(docid)) << query;
+    }
+  }
 }
 
 TEST_F(ApiDatabaseTest, KnowsDatabasesByName) {

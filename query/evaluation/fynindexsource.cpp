@@ -15,7 +15,7 @@ constexpr int keysBetweenQuestions = 1000;
 class EveryDocument : public FynOccurrences {
  public:
   explicit EveryDocument(const FynDocumentLengths& lengths)
-      : FynOccurrences(lengths.newest()), lengths_(lengths) {}
+      : FynOccurrences(lengths.count()), lengths_(lengths) {}
 
   VykMsg* count(const FynFieldSet&, std::int32_t, std::int32_t& count) override {
     count = 1;
@@ -25,8 +25,7 @@ class EveryDocument : public FynOccurrences {
 
  private:
   VykMsg* find(std::int32_t most) override {
-    document_ = std::min(most, lengths_.newest());
-    while (document_ > 0 && !lengths_.has(document_)) --document_;
+    document_ = lengths_.newest(most);
     return nullptr;
   }
 
@@ -91,7 +90,7 @@ VykMsg* FynIndexSource::findNumbers(std::uint8_t field, Owner& found) {
 VykMsg* FynIndexSource::findEveryDocument(Owner& found) {
   const FynDocumentLengths* known = nullptr;
   VykMsg* message = lengths(known);
-  if (!message && known->newest() > 0) found = std::make_unique<EveryDocument>(*known);
+  if (!message && known->count() > 0) found = std::make_unique<EveryDocument>(*known);
   return message;
 }
 

@@ -70,6 +70,31 @@ FynTermWeights::FynTermWeights(std::int32_t postings, std::int32_t total) {
   }
 }
 
+std::int32_t FynDocumentLengths::newest(std::int32_t most) const {
+  std::size_t place = std::min(static_cast<std::size_t>(std::max(most, 0)) + 1, blocks_.size() * blockSize);
+  while (place-- > 0) {
+    if (!blocks_[place / blockSize]) {
+      place -= place % blockSize;
+    } else if (lengthOf(static_cast<std::int32_t>(place)) >= 0) {
+      return static_cast<std::int32_t>(place);
+    }
+  }
+  return 0;
+}
+
+void FynDocumentLengths::set(std::int32_t document, std::int32_t length) {
+  const auto place = static_cast<std::size_t>(document);
+  if (place / blockSize >= blocks_.size()) blocks_.resize(place / blockSize + 1);
+  std::unique_ptr<Block>& block = blocks_[place / blockSize];
+  if (!block) {
+    block = std::make_unique<Block>();
+    block->fill(-1);
+  }
+  std::int32_t& known = (*block)[place % blockSize];
+  count_ += known < 0;
+  known = length;
+}
+
 FynScorer::FynScorer(std::int64_t best)
     : scale_(FynSystemNumber(scaleLine, 0)), countsLength_(FynSystemNumber(modeLine, 0) > 1) {
   if (best < 1) best = scale_;

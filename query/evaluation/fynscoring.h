@@ -12,6 +12,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 // About 100 times the binary logarithm; 0 counts as 1.
@@ -35,27 +36,31 @@ class FynTermWeights {
   std::int32_t last_ = 0;
 };
 
-// How many words each document has, by its id; 0 for one that is not known.
+// How many words each document has, by its id; 0 for one that is not known. Applications may choose ids that
+// lie far apart: what has no document takes next to no room, and no time to go over.
 class FynDocumentLengths {
  public:
   // Whether it is in the index. Older indexes don't know any.
-  bool has(std::int32_t document) const { return lengths_.empty() || lengthOf(document) >= 0; }
-  // The highest id; 0 when none is known.
-  std::int32_t newest() const { return std::max(static_cast<std::int32_t>(lengths_.size()) - 1, 0); }
+  bool has(std::int32_t document) const { return blocks_.empty() || lengthOf(document) >= 0; }
   std::int32_t of(std::int32_t document) const { return std::max(lengthOf(document), 0); }
-  void set(std::int32_t document, std::int32_t length) {
-    const auto place = static_cast<std::size_t>(document);
-    if (place >= lengths_.size()) lengths_.resize(place + 1, -1);
-    lengths_[place] = length;
-  }
+  std::int32_t count() const { return count_; }
+  // The highest known id up to `most`; 0 when there is none.
+  std::int32_t newest(std::int32_t most) const;
+  void set(std::int32_t document, std::int32_t length);
 
  private:
+  static constexpr std::size_t blockSize = 1024;
+  using Block = std::array<std::int32_t, blockSize>;  // -1 where there is no document
+
   std::int32_t lengthOf(std::int32_t document) const {
     const auto place = static_cast<std::size_t>(document);
-    return place < lengths_.size() ? lengths_[place] : -1;
+    if (place / blockSize >= blocks_.size()) return -1;
+    const Block* block = blocks_[place / blockSize].get();
+    return block ? (*block)[place % blockSize] : -1;
   }
 
-  std::vector<std::int32_t> lengths_;
+  std::vector<std::unique_ptr<Block>> blocks_;
+  std::int32_t count_ = 0;
 };
 
 class FynScorer {
