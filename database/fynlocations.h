@@ -67,8 +67,8 @@ class FynLocations {
   std::int32_t first() { return locations_->firstNumber(); }
   std::int32_t last() { return locations_->lastNumber(); }
 
-  // A transaction handles each document once. `touch` is false for one that it has handled, and for an id that
-  // no document can have.
+  // A transaction handles each document once. `touch` is false for one that it has handled, and for an id
+  // that no document can have.
   bool touch(std::int32_t docid) {
     return docid > 0 && docid <= FynDocumentWalk::highest && locations_->markDeleted(numberOf(docid));
   }

@@ -152,7 +152,10 @@ int sGetDBL(sEnvironment* environment, sDBSTATtag* status);
 int sGetNameDBL(sEnvironment* environment, char name[100], char path[240], int* isOpen);
 /* By its name in any case; the cursor moves behind it. The status may be null. */
 int sFindDBL(sEnvironment* environment, const char* name, sDBSTATtag* status);
-/* Without a path it is the name; without the file's name the definition file lies beside the database. */
+/*
+ * Without a path it is the name. Without the file's name the definition file lies beside the database; a
+ * relative name of it begins there too.
+ */
 int sAddDBL(sEnvironment* environment, const char* name, const char* path, const char* definitionFile);
 /* Closes the database, whose exact name this is, and forgets it; its files stay. Not in a transaction. */
 int sDelDBL(sEnvironment* environment, const char* name);
@@ -160,7 +163,8 @@ int sWriteDBL(sEnvironment* environment);
 
 /*
  * Opens a database of the list, by its name in any case, for reading (mode 0) or writing (1), and tells about
- * it. For one that is open already nothing changes; a higher mode is refused.
+ * it. For one that is open already nothing changes; a higher mode is refused. A name that the list doesn't
+ * have fails without a message.
  *
  * Without a name and a password the handle stands for all open databases: functions that say so take it.
  */
@@ -169,6 +173,12 @@ int sOpenDB(sEnvironment* environment, const char* name, const char* password, i
  * Makes a database and leaves it open for writing. Set name, path, indexStemming, hideFieldLabels and
  * noPageSets. A file with the path and ".def" behind it defines its fields and settings; without one there is
  * one field, and the language is English.
+ *
+ * A password protects it only when a file with the path and ".aut" behind it says who may open it, and which
+ * fields he may not search or see. The creation puts hashes in the place of the passwords in this file:
+ *
+ *   bob DATABASE ALL READ       or WRITE
+ *   bob FIELD notes NONE        or SEARCH or DISPLAY, which he still may
  */
 int sCreateDB(sEnvironment* environment, const char* password, sDBSTATtag* status);
 int sGetStatDB(sDatabase* database, sDBSTATtag* status);
@@ -176,7 +186,7 @@ int sGetStatDB(sDatabase* database, sDBSTATtag* status);
 int sModDB(sDatabase* database, const sDBSTATtag* status);
 /* Fails while a transaction is open. */
 int sCloseDB(sDatabase* database);
-/* Closes the database and deletes its files; not in a transaction. */
+/* Closes the database and deletes its files; not in a transaction. The list keeps its name. */
 int sDelIndexDB(sEnvironment* environment, const char* name);
 
 /*
@@ -231,7 +241,7 @@ typedef struct sTRANSSTATtag {
 sTRANStag* sStartTransDB(sDatabase* database, int mode, int* result);
 /* Writes the index and makes the changes ready; after that they only wait to be committed. */
 int sProcessTransDB(sTRANStag* transaction);
-/* Makes the changes last, and ends the transaction. The counts may be null. */
+/* Makes the changes last, once they are ready, and ends the transaction. The counts may be null. */
 int sCommitTransDB(sTRANStag* transaction, sTRANSSTATtag* counts);
 /* Ends the transaction, whatever it returns. */
 int sAbortTransDB(sTRANStag* transaction);
@@ -277,7 +287,8 @@ int sAddRecordAtDB(sTRANStag* transaction, struct sSTORAGEKEYtag* record, int do
 
 /*
  * Replace the text of a document by another record, or by a file, which is first appended to the document's
- * container if you say so. A text that was edited in its place is replaced by itself.
+ * container if you say so. A text that was edited in its place is replaced by itself: a file by its name, a
+ * record by its keys with the new length in them, or 0.
  */
 int sUpdRecordDB(sTRANStag* transaction, int docid, struct sSTORAGEKEYtag* record);
 int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int appends);
@@ -379,8 +390,8 @@ int sSwapHitsDB(sDatabase* database, int one, int other); /* counted from 1 */
 
 /*
  * Puts the hits into the order of what their documents have in some fields: up to ten names with commas
- * between them, and an order for each, 1 to fall and 0 to rise. Gives how many hits have a value, or -1; for
- * 0 nothing changes.
+ * between them, and an order for each, 1 to fall and 0 to rise. Numbers are texts here: 10 comes before 9.
+ * Gives how many hits have a value, or -1; for 0 nothing changes.
  */
 int sSortHitsByFieldsDB(sDatabase* database, const char* fields, const int* orders, int count);
 
@@ -395,7 +406,10 @@ typedef struct __attribute__((packed)) sDOCHITtag {
 
 int sNumDocHitsDB(sDatabase* database, int docid);
 int sGetDocHitsDB(sDatabase* database, int docid, sDOCHITtag* hits, int first, int count);
-/* In the current document, to the next line with a hit: its field, 0 when there is none, or -1. */
+/*
+ * In the current document, to the next line with a hit: its field, 0 when there is none, or -1. It passes
+ * over the line that is read next: at first that is the first one.
+ */
 int sJmpDocDB(sDatabase* database, int docid);
 /*
  * Walks through the hits in a piece of a field, `window` bytes from *position on. Begin with *length and
@@ -557,8 +571,8 @@ int sGetExpListDB(sDatabase* database, sWORDtag* word);
 
 /*
  * The words of a database that are spelled like another, in their order; the weight says how much they have
- * in common. A mark, as in "wha~le", keeps the letters before it. They are looked for `chunk` at a time, up
- * to a limit; 0 is as many as you seek for, and no limit. Null when there is no word to look for.
+ * in common. A mark, as in "wha~le", keeps the letters before it. They are looked for `chunk` at a time, or
+ * for 0 only when you seek them, up to a limit, or for 0 all. Null when there is no word to look for.
  */
 typedef struct sFuzzyList sFuzzyList;
 sFuzzyList* sFindFuzzyWordsDB(sDatabase* database, const char* word, int chunk, int limit);
@@ -617,9 +631,9 @@ sDatabase* sGetDictDB(sDatabase* database, sDICTtag* word);
 sDatabase* sFindDictDB(sDatabase* database, const char* word, sDICTtag* found);
 
 /*
- * The thesaurus that the settings of a database name; 0 for none. It is a text file in the order of its
- * words: a line for each, with a tab between it and the query that takes its place, which may go on in lines
- * that begin with a tab.
+ * The thesaurus that a line like "thesaurus = sea words.txt" in the definition file names; 0 for none. It is
+ * a text file in the order of its words: a line for each, with a tab between it and the query that takes its
+ * place, which may go on in lines that begin with a tab.
  */
 typedef struct sTHEStag {
   char name[100], file[240];
