@@ -34,6 +34,10 @@ class FynOccurrences : public FynDocumentWalk {
   virtual VykMsg* count(const FynFieldSet& fields, std::int32_t enough, std::int32_t& count) = 0;
   // Appends where they stand, in order.
   virtual VykMsg* places(const FynFieldSet& fields, FynPlaces& places) = 0;
+  // A bit for each place in the document at hand, which several may share: so most words that never stand
+  // side by side are told apart without a look at their places. All bits where nobody knows.
+  virtual std::uint64_t bits() const { return ~std::uint64_t{0}; }
+  static std::uint64_t bitOf(std::uint32_t position) { return std::uint64_t{1} << position % 64; }
 
  protected:
   explicit FynOccurrences(std::int32_t total) : total_(total) {}

@@ -83,8 +83,9 @@ inline std::uint32_t qoVarintGet32(const unsigned char*& cursor) {
 
 bool qoPostingGet(const unsigned char*& cursor, posting& p);
 
-// Steps to the next place in the same field, as the tag at the cursor must say.
-inline void qoPostingStep(const unsigned char*& cursor, std::uint32_t& position, std::uint32_t& segment) {
+// Steps to the next place in the same field, as the tag at the cursor must say, and tells how far that is.
+inline std::uint32_t qoPostingStep(const unsigned char*& cursor, std::uint32_t& position,
+                                   std::uint32_t& segment) {
   const std::uint32_t tag = *cursor++;
   std::uint32_t step = tag & 0x1F ? tag & 0x1F : qoVarintGet32(cursor);
   if (tag < 0xE0) {
@@ -92,6 +93,7 @@ inline void qoPostingStep(const unsigned char*& cursor, std::uint32_t& position,
     step = qoVarintGet32(cursor);
   }
   position += step;
+  return step;
 }
 
 // Turns a posting into the next one; false for what can't be one. The padding must be there.

@@ -3,6 +3,7 @@
 // them when it changes.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -37,6 +38,15 @@ class FynPostingCache {
     add(key, isFirst ? nullptr : std::make_shared<FynPostingPiece>(piece));
   }
 
+  // For a list to read its pieces into: with memory that has served others.
+  std::shared_ptr<FynPostingPiece> room() {
+    for (std::shared_ptr<FynPostingPiece>& room : rooms_) {
+      if (!room) room = std::make_shared<FynPostingPiece>();
+      if (room.use_count() == 1) return room;
+    }
+    return std::make_shared<FynPostingPiece>();
+  }
+
   void forget() {
     recent_.clear();
     older_.clear();
@@ -58,6 +68,7 @@ class FynPostingCache {
   }
 
   const std::size_t limit_;
+  std::array<std::shared_ptr<FynPostingPiece>, 8> rooms_;
   Pieces recent_, older_;
   std::size_t size_ = 0;  // of the recent ones
 };

@@ -96,10 +96,13 @@ VykMsg* FynPostingList::locate(std::size_t at, const FynPostingsValue& piece,
   }
   std::string_view inner;
   if (VykMsg* message = readPiece(piece, inner)) return message;
-  Read& read = read_[read_[0].piece.use_count() > 1 ? 1 : 0];
-  if (!read.piece) read.piece = std::make_shared<FynPostingPiece>();
+  Read& read = read_[located_ && located_ == read_[0].piece ? 1 : 0];
+  if (!read.piece) read.piece = cache_ ? cache_->room() : std::make_shared<FynPostingPiece>();
   read.at = at;
-  if (VykMsg* message = read.piece->locate(piece, inner)) return message;
+  if (VykMsg* message = read.piece->locate(piece, inner)) {
+    read.piece.reset();
+    return message;
+  }
   if (isShared) cache_->keep(piece.page, *read.piece);
   located = read.piece;
   return nullptr;

@@ -47,6 +47,10 @@ class FynPostingList : public FynOccurrences, public FynPostingSource {
 
   VykMsg* count(const FynFieldSet& fields, std::int32_t enough, std::int32_t& count) override;
   VykMsg* places(const FynFieldSet& fields, FynPlaces& places) override;
+  // The last document of a piece may go on in the next one.
+  std::uint64_t bits() const override {
+    return number_ + 1 < located_->size() ? (*located_)[number_].bits : FynOccurrences::bits();
+  }
 
   const FynPostingsValue& value() const { return value_; }
   // The pieces of a large list, which live as long as it does, and how much of the directory's page is used;

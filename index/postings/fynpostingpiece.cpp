@@ -26,8 +26,9 @@ VykMsg* FynPostingPiece::locate(const FynPostingsValue& piece, std::string_view 
 
 void FynPostingPiece::add(const posting& first, const unsigned char* others) {
   ids_.push_back(first.doc);
-  documents_.push_back(
-      {1, first.field, first.position, first.segment, static_cast<std::uint32_t>(others - bytes_.begin())});
+  documents_.push_back({1, first.field, first.position, first.segment,
+                        static_cast<std::uint32_t>(others - bytes_.begin()),
+                        FynOccurrences::bitOf(static_cast<std::uint32_t>(first.position))});
 }
 
 // Goes on by so many postings. Behind the bytes stand zeros, which begin a document: there it ends.
@@ -36,16 +37,22 @@ bool FynPostingPiece::pass(const unsigned char*& cursor, posting& at, std::int32
     const std::int32_t before = postings;
     auto position = static_cast<std::uint32_t>(at.position);
     auto segment = static_cast<std::uint32_t>(at.segment);
-    for (; postings > 0 && *cursor >= 0xC0; --postings) qoPostingStep(cursor, position, segment);
+    std::uint64_t bits = 0;
+    for (; postings > 0 && *cursor >= 0xC0; --postings) {
+      qoPostingStep(cursor, position, segment);
+      bits |= FynOccurrences::bitOf(position);
+    }
     at.position = static_cast<std::int32_t>(position);
     at.segment = static_cast<std::int32_t>(segment);
     documents_.back().count += before - postings;
+    documents_.back().bits |= bits;
     if (postings == 0) break;
 
     const std::int32_t document = at.doc;
     if (!qoPostingGetDelta(cursor, at) || cursor > bytes_.end()) return false;
     if (at.doc == document) {
       ++documents_.back().count;
+      documents_.back().bits |= FynOccurrences::bitOf(static_cast<std::uint32_t>(at.position));
     } else {
       add(at, cursor);
     }

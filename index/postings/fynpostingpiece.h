@@ -9,6 +9,7 @@
 #include <limits>
 #include <vector>
 
+#include "index/postings/fynoccurrences.h"
 #include "index/postings/fynpostingsvalue.h"
 
 class FynPostingPiece {
@@ -17,6 +18,7 @@ class FynPostingPiece {
     std::int32_t count;                     // of its postings in this piece
     std::int32_t field, position, segment;  // of the first one
     std::uint32_t others;                   // where these begin
+    std::uint64_t bits;                     // as `FynOccurrences::bits` gives them
   };
 
   // `inner` holds the postings between the first and the last.
@@ -57,20 +59,15 @@ bool FynPostingPiece::forEachPlace(std::size_t n, Found&& found) const {
   std::uint32_t signs = 0;  // of all places and the steps between them
   found(document.field, document.position, document.segment);
   for (std::int32_t left = document.count - 1; left > 0; --left) {
-    const std::uint32_t tag = *cursor++;
-    std::uint32_t step = tag & 0x1F ? tag & 0x1F : qoVarintGet32(cursor);
-    if (tag >= 0xC0) {
-      if (tag < 0xE0) {
-        segment += step;
-        step = qoVarintGet32(cursor);
-      }
-      position += step;
+    if (*cursor >= 0xC0) {
+      signs |= qoPostingStep(cursor, position, segment);
     } else {
-      field += step;
+      const std::uint32_t tag = *cursor++;
+      field += tag & 0x1F ? tag & 0x1F : qoVarintGet32(cursor);
       if (tag < 0xA0) segment = qoVarintGet32(cursor);
       position = qoVarintGet32(cursor);
     }
-    signs |= step | position | segment;
+    signs |= position | segment;
     found(static_cast<std::int32_t>(field), static_cast<std::int32_t>(position),
           static_cast<std::int32_t>(segment));
   }

@@ -1,6 +1,7 @@
 #include "query/evaluation/fynquerynode.h"
 
 #include <algorithm>
+#include <bit>
 #include <numeric>
 
 #include "query/evaluation/fynhit.h"
@@ -197,7 +198,7 @@ VykMsg* FynProximityNode::find(std::int32_t most) {
       most = document_;
     }
     isMarked_ = false;
-    bool isFound = true;
+    bool isFound = canBeChain();
     for (std::size_t i = 0; i < operands_.size() && isFound; ++i) {
       places_[i].clear();
       if (VykMsg* message = operands_[i]->places(places_[i])) return message;
@@ -207,6 +208,14 @@ VykMsg* FynProximityNode::find(std::int32_t most) {
     }
     if (isFound) return nullptr;
   }
+}
+
+bool FynProximityNode::canBeChain() const {
+  for (std::size_t i = 0; i < gaps_.size(); ++i) {
+    const bool isNext = gaps_[i] == FynGap{FynGap::within, 1};
+    if (isNext && (std::rotl(operands_[i]->bits(), 1) & operands_[i + 1]->bits()) == 0) return false;
+  }
+  return true;
 }
 
 // The next word, or the one before: what phrases ask for. Which of the two lists goes on is a matter of

@@ -21,6 +21,8 @@ class FynQueryNode : public FynDocumentWalk {
   virtual VykMsg* score(std::int64_t& score) = 0;
   // Appends the places of all words that made the document fit, in order.
   virtual VykMsg* places(FynPlaces& places) = 0;
+  // As those of `FynOccurrences`.
+  virtual std::uint64_t bits() const { return ~std::uint64_t{0}; }
 
   // The highest score that it can give, and how many postings it may have to look at.
   virtual std::int64_t best() const = 0;
@@ -41,6 +43,7 @@ class FynTermNode : public FynQueryNode {
 
   VykMsg* score(std::int64_t& score) override;
   VykMsg* places(FynPlaces& places) override { return occurrences_->places(fields_, places); }
+  std::uint64_t bits() const override { return occurrences_->bits(); }
   std::int64_t best() const override { return weights_.best(); }
   std::int64_t cost() const override { return occurrences_->total(); }
 
@@ -161,6 +164,8 @@ class FynProximityNode : public FynQueryNode {
   using Marks = std::vector<char>;  // for each place whether it can be part of a chain
 
   VykMsg* find(std::int32_t most) override;
+  // False when two that must be neighbours can't be, in the document at hand.
+  bool canBeChain() const;
   // Leaves the marks of those places that a marked neighbour reaches; false when there is none.
   static bool reach(const FynPlaces& from, const Marks& reached, const FynGap& gap, bool forwards,
                     const FynPlaces& to, Marks& marks);
