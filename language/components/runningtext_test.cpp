@@ -195,6 +195,8 @@ TEST(RunningText, SplitsGermanWordsWhereReadersWould) {
       {"Unterverzeichnis unterbrechen unterstützende", "UNTERE VERZEICHNIS UNTERBRECHEN UNTERSTUETZENDE"},
       {"Antragsteller Bürgersteig Darlehenskonto Motorsport Fleischsorten",
        "ANTRAG STELLER BUERGER STEIG DARLEHEN KONTO MOTOR SPORT FLEISCH SORTEN"},
+      {"Schadstoffemission Stromerzeugung Planerfüllung Gegenstimme",
+       "SCHADEN STOFF EMISSION STROM ERZEUGUNG PLAN ERFUELLUNG ENTGEGEN STIMME"},
       // In the genitive.
       {"Betriebsrats Finanzamts Eigenkapitals Auftraggebers",
        "BETRIEB RAT FINANZ AMT EIGEN KAPITAL AUFTRAG GEBER"},
