@@ -206,8 +206,8 @@ TEST(RunningText, SplitsGermanWordsWhereReadersWould) {
       {"Warenhaus Zwischenspeicher", "WARE HAUS DAZWISCHEN SPEICHER"},
       {"übersetzen Verarbeitung zugewiesen einzugreifen Beinhaltung vereinbarten klimatische amerikanische",
        "UEBERSETZEN VERARBEITUNG ZUGEWIESEN EINZUGREIFEN BEINHALTUNG VEREINBARTEN KLIMATISCHE AMERIKANISCHE"},
-      {"heutiger zugrunde wolltest unterstütze grundlegende abonnieren unterwegs",
-       "HEUTIGER ZUGRUNDE WOLLTEST UNTERSTUETZE GRUNDLEGENDE ABONNIEREN UNTERWEGS"},
+      {"heutiger zugrunde wolltest unterstütze grundlegende abonnieren unterwegs rechtfertigen haitisch",
+       "HEUTIGER ZUGRUNDE WOLLTEST UNTERSTUETZE GRUNDLEGENDE ABONNIEREN UNTERWEGS RECHTFERTIGEN HAITISCH"},
       {"background documentation restart applied", "BACKGROUND DOCUMENTATION RESTART APPLIED"},
   };
   const VykPointer<FynLanguageSystem> german = makeShippedLanguage("german");
