@@ -29,7 +29,7 @@ std::unique_ptr<FynFuzzyWords> FynFuzzyWords::create(FynClientDatabase& database
     if (tokens[i].view() == mark.view() && !isMarked) {
       isMarked = mayGoOn = true;
       prefix = static_cast<std::int32_t>(word.size());
-    } else if (!tokens[i].is(FynToken::indexTerm) || !mayGoOn) {
+    } else if (tokens[i].is(FynToken::delimiters) || !mayGoOn) {
       if (!word.empty() || isMarked) break;
     } else {
       word += tokens[i].view();

@@ -277,7 +277,7 @@ int sAddIntoFileDB(sTRANStag* transaction, const char* container, const char* so
 int sAddIntoFileAtDB(sTRANStag* transaction, const char* container, const char* source, int docid);
 /*
  * The same for files in the standard format, where a document replaces the one that has the same text in the
- * field that is marked as the key.
+ * field that is marked as the key. The file may be one that was loaded before and has changed since.
  */
 int sAddFileByKeyDB(sTRANStag* transaction, const char* file);
 int sAddFileIntoByKeyDB(sTRANStag* transaction, const char* container, const char* source);
@@ -518,7 +518,8 @@ int sNumHistory(sEnvironment* environment);
 int sTellHistory(sEnvironment* environment); /* the cursor, from 0 on */
 int sSeekHistory(sEnvironment* environment, int whence, int offset);
 int sGetHistory(sEnvironment* environment, sHISTORYtag* entry);       /* at the cursor, which moves on */
-int sAddHistory(sEnvironment* environment, const sHISTORYtag* entry); /* the new number of entries, or 0 */
+/* The database must be open. Gives the new number of entries, or 0. */
+int sAddHistory(sEnvironment* environment, const sHISTORYtag* entry);
 int sUpdHistory(sEnvironment* environment, const sHISTORYtag* entry); /* changes the one with its number */
 int sFreeHitsHistory(sEnvironment* environment, int number);
 int sClearHistory(sEnvironment* environment);

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::string_view keyedClass = "FynStddoc";  // the one whose documents have fields of their own
-constexpr int quoteLine = 226;
+constexpr int noReaderLine = 142, quoteLine = 226;
 
 // The last field that is marked as one; 0 when there is none.
 std::int32_t keyField(FynClientDatabase& database) {
@@ -59,6 +59,7 @@ class KeyedDocuments {
     }
     if (!FynFindFormat(database_, file_, start_, keys)) return 0;
     if (FynRecordKeys::nameIn(keys.recordClass()) != keyedClass) {
+      database_.handler().warning(FynSystemString(noReaderLine).view(), file_);
       database_.handler().internal(194, keyedClass);
       return 0;
     }
