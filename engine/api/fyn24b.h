@@ -517,7 +517,7 @@ typedef struct __attribute__((packed)) sHITtag {
 int sNumHistory(sEnvironment* environment);
 int sTellHistory(sEnvironment* environment); /* the cursor, from 0 on */
 int sSeekHistory(sEnvironment* environment, int whence, int offset);
-int sGetHistory(sEnvironment* environment, sHISTORYtag* entry);       /* at the cursor, which moves on */
+int sGetHistory(sEnvironment* environment, sHISTORYtag* entry); /* at the cursor, which moves on */
 /* The database must be open. Gives the new number of entries, or 0. */
 int sAddHistory(sEnvironment* environment, const sHISTORYtag* entry);
 int sUpdHistory(sEnvironment* environment, const sHISTORYtag* entry); /* changes the one with its number */

@@ -68,6 +68,29 @@ TEST_F(KeyedDocuments, MayHaveKeysInsideOthers) {
   EXPECT_EQ(sNumDLDB(sea), 7);
 }
 
+TEST_F(KeyedDocuments, JoinAContainer) {
+  sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
+  write("all.txt", document("7", "whale") + document("12", "shark"));
+  write("new.txt", document("12", "squid") + document("13", "heron"));
+  write("wrong.txt", document("14", "robin") + document("14", "raven"));
+  ASSERT_EQ(load(sea, "all.txt"), 1) << messages();
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  EXPECT_EQ(sAddFileIntoByKeyDB(transaction, "all.txt", "new.txt"), 1) << messages();
+  EXPECT_EQ(sProcessTransDB(transaction), 1);
+  EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1);
+  EXPECT_EQ(find(sea, "shark"), "");
+  EXPECT_EQ(find(sea, "squid"), "2 ");
+  EXPECT_EQ(find(sea, "heron"), "3 ");
+
+  const std::string container = directory_.read("all.txt");
+  transaction = sStartTransDB(sea, 1, &result);
+  EXPECT_EQ(sAddFileIntoByKeyDB(transaction, "all.txt", "wrong.txt"), 0);
+  EXPECT_EQ(transaction->state, 2) << "the first of the two was added";
+  EXPECT_EQ(sAbortTransDB(transaction), 1);
+  EXPECT_EQ(directory_.read("all.txt"), container);
+}
+
 TEST_F(KeyedDocuments, AreNotAddedTwice) {
   sDatabase *sea = make("sea", "text (DS)\nnumber (DSK)\n"),
             *tiny = make("tiny", "text (DS)\nnumber (DSK)\nIndex_Size = Tiny\n");

@@ -58,7 +58,7 @@ std::int32_t countOf(const FynMembers& members) {
 int sExpandDB(sDatabase* handle, const char* query, int most) {
   return FynCall(-1, [&] {
     const FynMembers members(handle);
-    if (!query || members.size() == 0) return -1;
+    if (!query || (members.size() == 0 && !members.isEnvironment())) return -1;
     for (FynClientDatabase* member : members) {
       if (expand(*member, query, most)) continue;
       if (!members.isEnvironment()) return -1;
@@ -71,7 +71,7 @@ int sExpandDB(sDatabase* handle, const char* query, int most) {
 int sNumExpListDB(sDatabase* handle) {
   return FynCall(-1, [handle] {
     const FynMembers members(handle);
-    return members.size() > 0 ? countOf(members) : -1;
+    return members.size() > 0 || members.isEnvironment() ? countOf(members) : -1;
   });
 }
 

@@ -7,9 +7,9 @@
 namespace {
 
 bool isScanned(const FynField& field, FynDocumentWords::Fields wanted) {
-  return wanted == FynDocumentWords::indexedFields ? field.indexed
-         : wanted == FynDocumentWords::allFields   ? true
-                                                   : field.display;
+  return wanted == FynDocumentWords::allFields ||
+         (wanted == FynDocumentWords::indexedFields && field.indexed) ||
+         (wanted == FynDocumentWords::displayedFields && field.display);
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ struct FynTextPlace {
 
 class FynDocumentWords {
  public:
-  enum Fields { indexedFields, allFields, displayedFields };
+  enum Fields : std::int32_t { indexedFields, allFields, displayedFields };
   struct Options {
     Fields fields = indexedFields;
     bool keepStopWords = false;
