@@ -12,6 +12,9 @@
 // The steps work one after the other. Each changes the longest ending that has the letters before it, once.
 // Rules are spelled as the words are: in capitals, and without accents where the character map takes them
 // away.
+//
+// A search for the words of a stem looks among those that begin with all its letters but the last. So they
+// must do that: ENCONTRAR and ENCUENTRA meet in ENCT.
 #pragma once
 
 #include <array>
