@@ -119,6 +119,9 @@ TEST_F(Cursors, NameNoClosedDatabaseInTheHistory) {
   EXPECT_EQ(sUpdHistory(environment_, &entry), 0);
   EXPECT_EQ(sDelDBL(environment_, "sea"), 1);
   EXPECT_EQ(sAddHistory(environment_, &entry), 0) << "an application may still have its handle";
+  EXPECT_EQ(sSeekHistory(environment_, QOSEEK_SET, 0), 1);
+  EXPECT_EQ(sGetHistory(environment_, &entry), 1);
+  EXPECT_EQ(entry.database, nullptr);
   EXPECT_EQ(sNumHistory(environment_), 1);
 }
 

@@ -79,7 +79,7 @@ int sLocateDocHitsDB(sDatabase* handle, int docid, int field, int, int window, u
                      int* length, int* advanced) {
   return FynWithDatabase(handle, 1, [&](FynClientDatabase& database) {
     if (!position || !length || !advanced) return 1;
-    *advanced += *length;
+    *advanced = static_cast<int>(std::int64_t{*advanced} + *length);
     *position += static_cast<unsigned>(*length);
     *length = 0;
     const auto* hits = database.hits() ? hitsIn(database, docid, 1047) : nullptr;
