@@ -212,6 +212,7 @@ TEST(FynSchemaElt, ReadsSettingsThatAreWrittenAsWords) {
                {&Elt::asNumber, "12", "12"},
                {&Elt::asNumber, "1 2", "@nil", SCHEMA_FAIL_BECOME_NUM},
                {&Elt::asStringList, " a, \"b\" c", "( a b c )"},
+               {&Elt::asStringList, "a \"\" b", "( a \"\" b )"},
                {&Elt::asStringList, ",", "@nil"},
                {&Elt::asNumberList, "3 -1", "( 3 -1 )"},
                {&Elt::asNumberList, "3 x", "@nil", SCHEMA_INVALID_NUM},

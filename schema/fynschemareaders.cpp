@@ -32,9 +32,9 @@ FynSchemaElt FynSchemaElt::asStringList(VykMsg*& message) const {
   const VykString text = asString(message).string();
   std::string_view rest = text;
   FynSchemaElt list;
-  for (FynSchemaElt word = takeWord(rest, listSeparators); !message && !word.isEmpty();
-       word = takeWord(rest, listSeparators)) {
-    message = list.append(word);
+  for (std::string_view word = FynTakeWord(rest, listSeparators); !message && !word.empty();
+       word = FynTakeWord(rest, listSeparators)) {
+    message = list.append(VykString(FynUnquote(word)));
   }
   return message ? FynSchemaElt() : list;
 }
