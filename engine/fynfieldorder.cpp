@@ -52,7 +52,7 @@ class Sorter {
     bool hasValue = false;
     for (std::size_t i = 0; i < orders_.size(); ++i) {
       std::string key;
-      const bool isThere = i < fields.size() && lines->seekField(fields[i]);
+      const bool isThere = i < fields.size() && fields[i] > 0 && lines->seekField(fields[i]);
       if (isThere) {
         if (VykMsg* cause = readKey(database, *lines, fields[i], key)) return cause;
       }
@@ -121,9 +121,10 @@ std::int32_t FynSortHitsByFields(const std::vector<FynClientDatabase*>& database
     }
     fields.resize(std::min(static_cast<std::size_t>(count), orders.size()));
     // What this user may not see doesn't show in an order either.
-    std::erase_if(fields, [&](std::int32_t field) {
+    const auto isHidden = [&](std::int32_t field) {
       return !database.settings().isAllowed(static_cast<std::size_t>(field), FynSchema_Db::displayRight);
-    });
+    };
+    std::ranges::replace_if(fields, isHidden, 0);
     if (VykMsg* cause = sorter.add(database, i, fields)) {
       if (cause->errorCode() != VYK_INTERRUPT) VykReportWarning(cause);
       return -1;

@@ -87,8 +87,18 @@ TEST_F(AccessRights, HideFieldsWhereverTheyShow) {
   EXPECT_EQ(sSortHitsByFieldsDB(sea, "notes", &rising, 1), 0);
   EXPECT_EQ(sCloseDB(sea), 1);
 
-  sea = open("boss", 0);
+  sea = open("boss", 1);
   EXPECT_EQ(sSearchDB(sea, "secret", 0), 1) << "what was withdrawn is not stored";
+  write("two.txt", "-TEXT-another whale\n-ENDDOC-\n");
+  add(sea, {"two.txt"});
+  EXPECT_EQ(sCloseDB(sea), 1);
+  sea = open("carl", 0);
+  EXPECT_EQ(sSearchDB(sea, "whale", 0), 2);
+  const int orders[] = {0, 1};
+  EXPECT_EQ(sSortHitsByFieldsDB(sea, "notes, text", orders, 2), 2);
+  unsigned docid = 0;
+  EXPECT_EQ(sGetHitDocidDB(sea, &docid), sea);
+  EXPECT_EQ(docid, 1U) << "each order belongs to its field";
 }
 
 TEST_F(AccessRights, AreTakenOnlyFromAProtectedFile) {
