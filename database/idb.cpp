@@ -85,7 +85,9 @@ bool iDB::hasAccessFile() const {
 }
 
 std::uint32_t iDB::numDocuments() {
-  if (open_) knownDocuments_ = open_->locations.count();
+  if (!open_) return knownDocuments_;
+  const FynReading reading(*this);
+  if (reading) knownDocuments_ = open_->locations.count();
   return knownDocuments_;
 }
 
@@ -361,7 +363,7 @@ bool iDB::close() {
     FynViewClass::Shutdown(this);
     if (!FynRecordClass::Shutdown(&handler(), this)) handler().internal(61, name_);
   }
-  if (open_->index) numDocuments();
+  if (open_->index) knownDocuments_ = open_->locations.count();
   open_.reset();
   return true;
 }

@@ -82,7 +82,7 @@ class iDB : public FynDatabaseInfo {
   bool noPageSets() const { return open_ && open_->main->noPageSets(); }
   // The settings that the database has for itself; of a closed one those of its definition file.
   VykMsg* ownSettings(FynSchemaElt& settings);
-  // As it was when the database was open last.
+  // Of a closed one as it was when it was open last.
   std::uint32_t numDocuments();
 
   // The rest is for open databases.

@@ -42,6 +42,20 @@ TEST_F(Cursors, GoThroughAllDocuments) {
   EXPECT_EQ(take(sGetDLDB), 3);
 }
 
+TEST_F(Cursors, SeeWhatOthersHaveAdded) {
+  EXPECT_EQ(sCloseDB(makeWith("sea", {"whale"})), 1);
+  sDBSTATtag ours{}, theirs{};
+  ASSERT_EQ(sOpenDB(environment_, "sea", nullptr, 0, &ours), 1);
+  sINITtag client{};
+  client.version = FYN24B_VERSION;
+  sEnvironment* other = sInit(FYN_RESOURCES, nullptr, directory_.path().c_str(), &client);
+  EXPECT_EQ(sAddDBL(other, "sea", directory_.path("sea").c_str(), nullptr), 1);
+  ASSERT_EQ(sOpenDB(other, "sea", nullptr, 1, &theirs), 1) << messages();
+  add(theirs.handle, {"sea.txt"});
+  EXPECT_EQ(sNumDLDB(ours.handle), 2);
+  EXPECT_EQ(sQuit(other), 1);
+}
+
 TEST_F(Cursors, GoThroughTheHitsOfAllDatabases) {
   sDatabase *sea = makeWith("sea", {"whale", "whale whale", "ship"}),
             *land = makeWith("land", {"whale boat"});

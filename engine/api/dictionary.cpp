@@ -143,7 +143,8 @@ int sSeekDictDB(sDatabase* handle, int whence, int offset) {
     auto target = static_cast<std::int32_t>(position);
     // In one database the end is the place behind the last word.
     const int fromEnd = whence == 2 && !members.isEnvironment();
-    result = qoListSeek(static_cast<std::int32_t>(words.count()), target, whence, offset - fromEnd);
+    result = qoListSeek(static_cast<std::int32_t>(words.count()), target, whence,
+                        std::max(offset, -INT32_MAX) - fromEnd);
     if (result < 0) {
       result = 0;
       return nullptr;

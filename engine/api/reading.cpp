@@ -184,7 +184,7 @@ int sNumCntnrDB(sDatabase* handle) {
   return FynCall(0, [handle] {
     return FynMembers(handle).sum([](FynClientDatabase& member) {
       const FynReading reading(member);
-      return static_cast<std::int32_t>(member.locations().containers().count());
+      return reading ? static_cast<std::int32_t>(member.locations().containers().count()) : 0;
     });
   });
 }

@@ -158,7 +158,9 @@ int sSortHitsByFieldsDB(sDatabase* handle, const char* fields, const int* orders
       return 0;
     }
     std::deque<FynReading> readings;
-    for (FynClientDatabase* member : hits.members()) readings.emplace_back(*member);
+    for (FynClientDatabase* member : hits.members()) {
+      if (!readings.emplace_back(*member)) return -1;
+    }
     return FynSortHitsByFields(hits.members(), fields, {orders, static_cast<std::size_t>(count)});
   });
 }
