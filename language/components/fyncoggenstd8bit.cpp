@@ -51,6 +51,8 @@ VykMsg* FynCogGenStd8Bit::makeIterator(const FynToken& word, bool keysStemmed, F
   std::string key;
   bool found = false;
   if (VykMsg* message = system.sortableKey(beginning, key)) return message;
+  // Behind a weight for each letter, a collator may add what sorts other words apart.
+  key.resize(std::min(key.size(), beginning.size()));
   if (VykMsg* message = dictionary.locate(key, found)) return message;
 
   auto cognates = std::make_unique<Cognates>(system, keysStemmed);
@@ -58,8 +60,8 @@ VykMsg* FynCogGenStd8Bit::makeIterator(const FynToken& word, bool keysStemmed, F
   FynToken candidate;
   for (; !dictionary.atEnd(); dictionary.next()) {
     if (VykMsg* message = dictionary.current(entry)) return message;
+    if (!entry.key.starts_with(key)) break;
     if (VykMsg* message = system.tokenFromKey(entry.key, keysStemmed, candidate)) return message;
-    if (!candidate.view().starts_with(beginning)) break;
     if (VykMsg* message = stem(system, candidate)) return message;
     const std::string_view one = query.view(), other = candidate.view();
     if (one.starts_with(other) || other.starts_with(one)) cognates->add(entry.key);
