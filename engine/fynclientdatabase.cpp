@@ -88,7 +88,7 @@ bool FynClientDatabase::close() {
 bool FynClientDatabase::earlierSearch(std::int32_t number, Search& search) {
   FynHistoryList& history = environment_.history();
   FynHitList* hits = number >= 1 && number <= history.count() ? history.entry(number) : nullptr;
-  if (!hits || hits->getQuery(search.query)) return false;
+  if (!hits || hits->value >= FynHitList::firstOther || hits->getQuery(search.query)) return false;
   if (hits->owner == this && hits->isInSearchOrder()) search.hits = hits->hits();
   return true;
 }

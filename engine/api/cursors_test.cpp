@@ -121,6 +121,19 @@ TEST_F(Cursors, GoThroughPiecesOfAText) {
   EXPECT_EQ(places, "14=0+14 29=1+14 ");
 }
 
+TEST_F(Cursors, LeadToSearchesOfTheApplication) {
+  sDatabase* sea = makeWith("sea", {"whale", "ship"});
+  sHISTORYtag entry{};
+  std::string("whale").copy(entry.query, sizeof entry.query);
+  entry.database = sea;
+  EXPECT_EQ(sAddHistory(environment_, &entry), 1);
+  EXPECT_EQ(sSearchDB(sea, "Q_1", 0), 1);
+  entry.number = 1;
+  entry.value = 5;
+  EXPECT_EQ(sUpdHistory(environment_, &entry), 1);
+  EXPECT_EQ(sSearchDB(sea, "Q_1", 0), 0) << "it is something else";
+}
+
 TEST_F(Cursors, NameNoClosedDatabaseInTheHistory) {
   sDatabase* sea = makeWith("sea", {"whale"});
   sHISTORYtag entry{};

@@ -501,7 +501,7 @@ int sDelFromDomainDB(sDatabase* database, sHierarchy* hierarchy, int entry);
  * each database keeps its hits, and those that you save. The list grows until you clear it.
  */
 typedef struct sHISTORYtag {
-  unsigned value;   /* yours; 1 for a search */
+  unsigned value;   /* yours; 1 for a search. Queries can't refer to an entry with 5 or more */
   int number;       /* from 1 on */
   char query[2048]; /* a longer one is cut, and has no zero byte */
   int saved;

@@ -25,9 +25,10 @@ class FynHitList : public VykReference {
 
   // The database that was searched; null once it is gone.
   sDatabase* owner = nullptr;
-  std::int32_t value = 0;   // the application's; 1 for a search
-  std::int32_t cursor = 0;  // the hit that is handed out next, counted from 0
-  bool saved = false;       // keeps its hits when another search takes its place
+  std::int32_t value = 0;                        // the application's; 1 for a search
+  static constexpr std::int32_t firstOther = 5;  // from this value on no query refers to the list
+  std::int32_t cursor = 0;                       // the hit that is handed out next, counted from 0
+  bool saved = false;                            // keeps its hits when another search takes its place
 
   VykMsg* setQuery(std::string_view text);
   VykMsg* getQuery(std::string& text) const { return queries_->read(queryAt_, queryLength_, text); }
