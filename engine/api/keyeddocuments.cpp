@@ -174,19 +174,19 @@ class KeyedDocuments {
     // The search finds every key with these words in it. Which one it is shows in the text; where that may
     // have changed, only the index knows.
     std::vector<std::int32_t> equal;
-    bool mayHaveChanged = false;
+    bool hasUncertain = false;
     FynDynArrayReader reader(*hits);
     while (const auto* hit = static_cast<const FynHit*>(reader.next())) {
       const auto docid = static_cast<std::int32_t>(hit->document);
       if (database_.locations().isTouched(docid)) continue;
       const FynView document = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
       const std::string its = document ? keyOf(database_, document, field_) : std::string();
-      const bool isOpen = knowsFields && (its.empty() || isReadAgain(docid));
+      const bool isUncertain = knowsFields && (its.empty() || isReadAgain(docid));
       if (its == key) equal.push_back(docid);
-      if (its == key || isOpen) found.push_back(docid);
-      mayHaveChanged |= isOpen;
+      if (its == key || isUncertain) found.push_back(docid);
+      hasUncertain |= isUncertain;
     }
-    if (!mayHaveChanged || (found.size() == 1 && equal == found)) return true;
+    if (!hasUncertain || (found.size() == 1 && equal == found)) return true;
     if (!FynSucceeds([&] { return dropLongerKeys(key, found); })) return false;
     // A stop word makes no difference there.
     std::erase_if(equal, [&found](std::int32_t docid) { return std::ranges::count(found, docid) == 0; });
