@@ -142,7 +142,7 @@ typedef struct sDBSTATtag {
 /*
  * The list of databases that the client knows by name. sInit reads it from the list file, and only sWriteDBL
  * changes that. A cursor, from 0 on, says which one sGetDBL and sGetNameDBL tell about; they move it on, and
- * fail at the end.
+ * fail at the end. Relative paths begin in the working directory, which the program must not leave then.
  */
 int sSeekDBL(sEnvironment* environment, int whence,
              int offset);                /* from the first, from the cursor, from the last */
@@ -316,7 +316,8 @@ typedef struct sDOCtag {
 int sSeekToDocDB(sDatabase* database, int docid, sDOCtag* document);
 /*
  * Reads the next line, with its line end and a zero byte behind it, cut to the size: the field it belongs to,
- * -1 at the end. Here and below, `unused` may be anything.
+ * -1 at the end. A line has 255 bytes at most; what is longer goes on in the next. Here and below, `unused`
+ * may be anything.
  */
 int sGetDocLineDB(sDatabase* database, int unused, char* line, int size);
 
