@@ -30,6 +30,12 @@ std::int32_t FynSeekableLines::nextLine(FynTextBuffer& line) {
 
 std::int32_t FynSeekableLines::seekLine(int whence, std::int32_t offset) {
   if (whence < 0 || whence > 2) return -1;
+  FynTextBuffer skipped(std::max(width(), 256));
+  // Until the end has been read, the number of lines is an estimate.
+  for (std::int32_t field = 1; whence == 2 && lineCount_ < 0 && field > 0;) {
+    field = nextLine(skipped);
+    if (field < 0) return -1;
+  }
   const std::int64_t target = whence == 0   ? std::int64_t{offset}
                               : whence == 1 ? std::int64_t{place_.line} + offset
                                             : std::int64_t{countLines()} - offset;
@@ -46,7 +52,6 @@ std::int32_t FynSeekableLines::seekLine(int whence, std::int32_t offset) {
       if (!restore(isPrevious ? previous_ : nearest)) return -1;
     }
   }
-  FynTextBuffer skipped(std::max(width(), 256));
   while (place_.line < wanted) {
     const std::int32_t field = nextLine(skipped);
     if (field < 0) return -1;

@@ -72,9 +72,11 @@ TEST_F(ReadersTest, GivesTextAsLines) {
   const FynView view = lines(open(keysOf("long.txt")), "FYN_ASCII_POL/FYN_DISP_POL");
   ASSERT_TRUE(view);
   auto* shown = view.as<FynTextLinesMixin>();
-  EXPECT_GT(shown->countLines(), 0) << "an estimate";
-  EXPECT_EQ(linesOf(view), expected);
   const auto count = static_cast<std::int32_t>(expected.size());
+  EXPECT_GT(shown->countLines(), 0) << "an estimate";
+  EXPECT_EQ(shown->seekLine(2, 1), count - 1) << "which is not good enough for this";
+  EXPECT_TRUE(shown->rewind());
+  EXPECT_EQ(linesOf(view), expected);
   EXPECT_EQ(shown->countLines(), count);
 
   // Back and forth, by each way to say where to.

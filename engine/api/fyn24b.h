@@ -326,7 +326,7 @@ int sTellCurDocid(sDatabase* database); /* 0 without one */
 int sTellDocFieldDB(sDatabase* database, int unused);
 int sTellDocLineDB(sDatabase* database, int unused);
 int sTellDocByteDB(sDatabase* database, int unused);
-int sNumDocLineDB(sDatabase* database, int unused);
+int sNumDocLineDB(sDatabase* database, int unused); /* may be an estimate until the last one was read */
 /* To a line from the beginning, from the current one or from the end; to the first line of a field. */
 int sSeekToDocLineDB(sDatabase* database, int unused, int whence, int offset);
 int sSeekToDocFieldDB(sDatabase* database, int unused, int field);
