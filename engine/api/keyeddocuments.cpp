@@ -1,6 +1,7 @@
 // Adding documents by a key: one that is there already is replaced.
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <limits>
 #include <string>
 #include <unordered_map>
@@ -48,7 +49,11 @@ std::string keyOf(FynClientDatabase& database, const FynView& document, std::int
 class KeyedDocuments {
  public:
   KeyedDocuments(FynClientDatabase& database, std::string_view file, std::uint32_t start)
-      : database_(database), file_(file), start_(start), field_(keyField(database)) {}
+      : database_(database),
+        file_(file),
+        path_(FynContainer::resolve(database, file)),
+        start_(start),
+        field_(keyField(database)) {}
 
   // From the start up to there.
   int add(std::uint32_t end) {
@@ -68,9 +73,16 @@ class KeyedDocuments {
   }
 
  private:
+  // A document that may have the key that is looked for.
+  struct Same {
+    std::int32_t docid;
+    bool isEqual;   // its text has this key now
+    bool isEdited;  // and may have had another when it was indexed
+  };
+
   std::int32_t addOne(const FynView& reader, std::uint32_t at) {
     const std::string key = keyOf(database_, reader, field_);
-    std::vector<std::int32_t> same;
+    std::vector<Same> same;
     if (!find(key, same)) {
       database_.handler().internal(191, name(), file_, at);
       return 0;
@@ -85,22 +97,21 @@ class KeyedDocuments {
       result = database_.indexRecord(reader, 0);
       if (result < 1) database_.handler().internal(184, file_, at);
     } else {
-      result = replace(same[0], reader, at, key);
+      result = replace(same[0], reader, at);
     }
     if (result > 0) database_.newKeys.insert(key);
     return result;
   }
 
-  std::int32_t replace(std::int32_t docid, const FynView& reader, std::uint32_t at, const std::string& key) {
-    const FynView before = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
+  std::int32_t replace(const Same& same, const FynView& reader, std::uint32_t at) {
+    const FynView before = database_.openDocView(same.docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
     if (!before) {
-      const FynRecordKeys keys = keysOf(docid);
-      database_.handler().internal(185, docid, FynRecordKeys::nameIn(keys.app()),
+      const FynRecordKeys keys = keysOf(same.docid);
+      database_.handler().internal(185, same.docid, FynRecordKeys::nameIn(keys.app()),
                                    FynRecordKeys::nameIn(keys.cntnr()));
       return 0;
     }
-    const bool isEdited = isReadAgain(docid) || keyOf(database_, before, field_) != key;
-    const std::int32_t result = database_.reindexRecord(before, reader, docid, isEdited);
+    const std::int32_t result = database_.reindexRecord(before, reader, same.docid, same.isEdited);
     if (result < 1) database_.handler().internal(186, result, file_, at);
     return result;
   }
@@ -114,14 +125,13 @@ class KeyedDocuments {
   // Whether the file of a document is being read again: its text may have changed since it was indexed.
   bool isReadAgain(std::int32_t docid) {
     const FynRecordKeys keys = keysOf(docid);
-    const VykString its = FynContainer::resolve(database_, keys.cntnr()),
-                    ours = FynContainer::resolve(database_, file_);
+    const VykString its = FynContainer::resolve(database_, keys.cntnr());
     std::error_code none;
-    return keys.recNumber(0) >= start_ && std::filesystem::equivalent(its.view(), ours.view(), none);
+    return keys.recNumber(0) >= start_ && std::filesystem::equivalent(its.view(), path_.view(), none);
   }
 
   // Of documents whose keys all have these words, those that have no others, as far as the index tells.
-  VykMsg* dropLongerKeys(std::string_view key, std::vector<std::int32_t>& documents) {
+  VykMsg* dropLongerKeys(std::string_view key, std::vector<Same>& documents) {
     std::int32_t length = 0;
     std::string word;
     for (std::size_t position = 0; position < key.size();) {
@@ -134,7 +144,7 @@ class KeyedDocuments {
     if (keyLengths_.empty()) {
       if (VykMsg* cause = readKeyLengths()) return cause;
     }
-    std::erase_if(documents, [&](std::int32_t docid) { return keyLengths_[docid] != length; });
+    std::erase_if(documents, [&](const Same& same) { return keyLengths_[same.docid] != length; });
     return nullptr;
   }
 
@@ -157,7 +167,7 @@ class KeyedDocuments {
   }
 
   // The documents with that key; false when no word of it can be searched.
-  bool find(const std::string& key, std::vector<std::int32_t>& found) {
+  bool find(const std::string& key, std::vector<Same>& found) {
     const VykString quote = FynSystemString(quoteLine);
     if (key.empty() || key.find(quote.view()) != key.npos) return false;
     FynQueryExpression query;
@@ -173,24 +183,20 @@ class KeyedDocuments {
     if (!FynSucceeds([&] { return database_.collect(query, hits, FynInterrupt()); })) return false;
     // The search finds every key with these words in it. Which one it is shows in the text; where that may
     // have changed, only the index knows.
-    std::vector<std::int32_t> equal;
-    bool hasUncertain = false;
     FynDynArrayReader reader(*hits);
     while (const auto* hit = static_cast<const FynHit*>(reader.next())) {
       const auto docid = static_cast<std::int32_t>(hit->document);
       if (database_.locations().isTouched(docid)) continue;
       const FynView document = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
       const std::string its = document ? keyOf(database_, document, field_) : std::string();
-      const bool isUncertain = knowsFields && (its.empty() || isReadAgain(docid));
-      if (its == key) equal.push_back(docid);
-      if (its == key || isUncertain) found.push_back(docid);
-      hasUncertain |= isUncertain;
+      const Same same = {docid, its == key, its.empty() || isReadAgain(docid)};
+      if (same.isEqual || (knowsFields && same.isEdited)) found.push_back(same);
     }
-    if (!hasUncertain || (found.size() == 1 && equal == found)) return true;
+    const bool isOne = found.size() == 1 && found[0].isEqual;
+    if (isOne || !knowsFields || std::ranges::none_of(found, &Same::isEdited)) return true;
     if (!FynSucceeds([&] { return dropLongerKeys(key, found); })) return false;
     // A stop word makes no difference there.
-    std::erase_if(equal, [&found](std::int32_t docid) { return std::ranges::count(found, docid) == 0; });
-    if (found.size() > 1 && !equal.empty()) found = std::move(equal);
+    if (std::ranges::any_of(found, &Same::isEqual)) std::erase_if(found, std::not_fn(&Same::isEqual));
     return true;
   }
 
@@ -198,6 +204,7 @@ class KeyedDocuments {
 
   FynClientDatabase& database_;
   std::string_view file_;
+  VykString path_;  // by which the system knows it
   std::uint32_t start_;
   std::int32_t field_;
   std::unordered_map<std::int32_t, std::int32_t> keyLengths_;  // in words; read when they are needed

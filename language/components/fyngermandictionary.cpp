@@ -112,7 +112,7 @@ void FynGermanDictionary::index() {
     std::uint64_t hash = 0;
     for (const char letter : word.text) hash = hashOn(hash, letter);
     std::size_t i = hash >> hashBits_;
-    while (places_[i].word != 0) i = (i + 1) % places_.size();
+    while (places_[i].word != 0) i = (i + 1) & (places_.size() - 1);
     places_[i] = {checkOf(hash), static_cast<std::uint32_t>(&word - words_.data() + 1)};
   }
 }

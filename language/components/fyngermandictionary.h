@@ -22,8 +22,7 @@
 //   u8 flags, u8 number of parts, and each part as u8 length and its bytes
 class FynGermanDecomp {
  public:
-  // `stored` marks what earlier versions found out and noted.
-  enum Flag : unsigned char { cracked = 1, empty = 2, stored = 4 };
+  enum Flag : unsigned char { cracked = 1, empty = 2 };  // others make no difference
 
   // Anything but a whole record leaves open how the word comes apart.
   explicit FynGermanDecomp(std::string_view record = {});

@@ -64,10 +64,6 @@ VykMsg* FynDocumentWords::scan(std::int32_t number, bool isWhole) {
   const FynParagraphScanner& paragraphs = language.paragraphScanner();
   Field& field = fields_[static_cast<std::size_t>(number)];
   std::size_t taken = 0, line = 0;
-  const auto passParagraphs = [&](std::size_t end) {
-    if (end > taken)
-      field.segment += static_cast<std::int32_t>(paragraphs.scanParagraphs(text_.view(), taken, end).count);
-  };
   bool isCut = false;
   text_.position(0);
   while (!isCut && !isStopped_ && text_.position() < text_.length()) {
@@ -79,7 +75,10 @@ VykMsg* FynDocumentWords::scan(std::int32_t number, bool isWhole) {
       const FynToken& token = tokens_[i];
       if (token.is(FynToken::stopWord) && !options_.keepStopWords) continue;
       const std::size_t start = token.sourcePosition();
-      passParagraphs(start);
+      if (start > taken) {
+        field.segment +=
+            static_cast<std::int32_t>(paragraphs.scanParagraphs(text_.view(), taken, start).count);
+      }
       if (start >= taken) ++location_;
       taken = std::max<std::size_t>(taken, start + token.sourceLength());
       while (line + 1 < lines_.size() && lines_[line + 1].start <= field.length + start) ++line;

@@ -60,8 +60,6 @@ VykMsg* FynTextSource::findWord(const std::string& word, Owner& found) {
 }
 
 VykMsg* FynTextSource::findWords(FynTermMatcher& matcher, const FynFieldSet&, bool, Owner& found) {
-  std::string low, high;  // some get ready by telling them
-  if (VykMsg* cause = matcher.keyBounds(low, high)) return cause;
   FynPlaces places;
   for (const auto& [word, numbers] : places_) {
     if (!matcher.matches(word)) continue;
