@@ -59,8 +59,7 @@ struct iDB::Memory {
 iDB::Open::Open(const iDB& database, FynMode itsMode)
     : mode(itsMode),
       files(database.handler(), database.name(), database.path(), positive(FynSystemNumber(extensionLine)),
-            FynSystemYes(fileLockLine)),
-      locations(database.handler(), database.path()) {}
+            FynSystemYes(fileLockLine)) {}
 
 iDB::iDB(const FynClient& client, const VykString& name, const VykString& path,
          const VykString& definitionFile)
@@ -85,9 +84,9 @@ bool iDB::hasAccessFile() const {
 }
 
 std::uint32_t iDB::numDocuments() {
-  if (!open_) return knownDocuments_;
+  if (!documents_) return knownDocuments_;
   const FynReading reading(*this);
-  if (reading) knownDocuments_ = open_->locations.count();
+  if (reading) knownDocuments_ = locations().count();
   return knownDocuments_;
 }
 
@@ -100,8 +99,14 @@ bool iDB::fail(VykMsg* cause, std::int32_t number) {
   return false;
 }
 
+// They go before the files in which they lie.
+bool iDB::fail(std::unique_ptr<Documents> documents, VykMsg* cause, std::int32_t number) {
+  documents.reset();
+  return fail(cause, number);
+}
+
 bool iDB::open(FynMode mode, const char* password) {
-  if (open_) return mode <= open_->mode && mayOpen(password);
+  if (open_) return documents_ && mode <= open_->mode && mayOpen(password);
   ++indexState_;
   open_ = std::make_unique<Open>(*this, mode);
   if (VykMsg* cause = open_->files.open(mainFile(), mode, open_->main)) return fail(cause, 110);
@@ -110,12 +115,16 @@ bool iDB::open(FynMode mode, const char* password) {
   if (!mayOpen(password)) return fail(nullptr, 0);
   if (!startClasses()) return fail(nullptr, 56);
   const Memory memory(schema());
-  if (!open_->locations.open(*open_->storageKeys, *open_->main, mode, memory.locations))
-    return fail(nullptr, 0);
-  open_->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, memory.index));
-  VykMsg* cause = open_->index ? open_->index->ctError() : VykError(VYK_MEMORY);
+  auto documents = std::make_unique<Documents>(*this);
+  if (!documents->locations.open(*open_->storageKeys, *open_->main, mode, memory.locations)) {
+    return fail(std::move(documents), nullptr, 0);
+  }
+  documents->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, memory.index));
+  VykMsg* cause = documents->index ? documents->index->ctError() : VykError(VYK_MEMORY);
   if (!cause) cause = open_->files.commit();
-  return !cause || fail(cause, 1346);
+  if (cause) return fail(std::move(documents), cause, 1346);
+  documents_ = std::move(documents);
+  return true;
 }
 
 VykMsg* iDB::openSettings() {
@@ -320,14 +329,17 @@ bool iDB::make(const FynSchemaElt& settings, const char* password, bool noPageSe
                                        blocksFor(defaults, SCHEMA_KEY_CntnrBlockSize),
                                        positive(longest.appLength), positive(longest.cntnrLength)};
   const Memory memory(schema());
-  if (!open_->locations.create(*open_->storageKeys, *open_->main, layout, memory.locations)) {
-    return fail(nullptr, 0);
+  auto documents = std::make_unique<Documents>(*this);
+  if (!documents->locations.create(*open_->storageKeys, *open_->main, layout, memory.locations)) {
+    return fail(std::move(documents), nullptr, 0);
   }
   const auto blockSize = static_cast<std::uint16_t>(schema().value(SCHEMA_KEY_DictBlockSize).number());
-  open_->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, blockSize,
-                                    layout.locations.node, memory.index));
-  cause = open_->index ? open_->index->ctError() : VykError(VYK_MEMORY);
-  return !cause || fail(cause, 1339);
+  documents->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, blockSize,
+                                        layout.locations.node, memory.index));
+  cause = documents->index ? documents->index->ctError() : VykError(VYK_MEMORY);
+  if (cause) return fail(std::move(documents), cause, 1339);
+  documents_ = std::move(documents);
+  return true;
 }
 
 VykMsg* iDB::createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets,
@@ -359,11 +371,12 @@ bool iDB::close() {
     handler().warning(FynSystemString(staysOpenLine).view(), name_);
     return false;
   }
+  if (documents_) knownDocuments_ = locations().count();
+  documents_.reset();
   if (open_->hasClasses) {
     FynViewClass::Shutdown(this);
     if (!FynRecordClass::Shutdown(&handler(), this)) handler().internal(61, name_);
   }
-  if (open_->index) knownDocuments_ = open_->locations.count();
   open_.reset();
   return true;
 }

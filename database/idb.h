@@ -76,8 +76,9 @@ class iDB : public FynDatabaseInfo {
   // Removes the storage files of a closed database; none when one of them is missing.
   bool deleteFiles();
 
-  bool isOpen() const override { return open_ != nullptr; }
-  bool isWritable() const { return open_ && open_->mode == fynWrite; }
+  bool isOpen() const { return documents_ != nullptr; }
+  bool hasSettings() const override { return open_ && open_->languageSystem; }
+  bool isWritable() const { return isOpen() && open_->mode == fynWrite; }
   bool hasAccessFile() const;
   bool noPageSets() const { return open_ && open_->main->noPageSets(); }
   // The settings that the database has for itself; of a closed one those of its definition file.
@@ -99,10 +100,10 @@ class iDB : public FynDatabaseInfo {
   // A file that the settings name, in the directory of the database or of the library; empty when there is
   // none.
   VykString findFile(const VykString& name) const { return searchPath_.resolve(name); }
-  FynInvFile& index() const { return *open_->index; }
+  FynInvFile& index() const { return *documents_->index; }
   // The word behind a key of the index, as a text.
   std::string wordOf(std::string_view key);
-  FynLocations& locations() const { return open_->locations; }
+  FynLocations& locations() const { return documents_->locations; }
   // Grows whenever the index may have changed: what was made from it before must be made anew.
   std::uint32_t indexState() const { return indexState_; }
   const FynStorageFiles& files() const { return open_->files; }
@@ -124,7 +125,7 @@ class iDB : public FynDatabaseInfo {
   FynMode transactionMode() const { return open_ ? open_->files.transactionMode() : fynNoMode; }
   bool inTransaction() const { return transactionMode() != fynNoMode; }
   // The one of this write transaction; null before a document was handled.
-  const FynIndexerMixin* indexer() const { return open_ ? open_->indexer.get() : nullptr; }
+  const FynIndexerMixin* indexer() const { return documents_ ? documents_->indexer.get() : nullptr; }
 
   // Adds the reader's document under that id, or for 0 under a new one, and gives the id. These three give 0
   // when nothing was changed, and -1 when the transaction can only be aborted.
@@ -152,7 +153,8 @@ class iDB : public FynDatabaseInfo {
   FynView openReader(const FynRecordKeys& keys, std::int32_t docid);
 
  private:
-  // Everything that an open database has, in the order in which it is made.
+  // The files with the settings and the language, in the order in which they are made: all that readers and
+  // views may ask for while they are started.
   struct Open {
     Open(const iDB& database, FynMode mode);
 
@@ -161,17 +163,21 @@ class iDB : public FynDatabaseInfo {
     FynPageManager *main = nullptr, *dictionary = nullptr, *storageKeys = nullptr;
     VykPointer<FynSchema_Db> schema;
     VykPointer<FynLanguageSystem> languageSystem;
-    FynLocations locations;
-    std::unique_ptr<FynInvFile> index;
     std::unique_ptr<FynDbEncrypter> encrypter;  // of a protected database
     std::string accessRights;                   // the file that goes with a creation
     bool hasClasses = false;                    // records and views know the database
     bool mustReload = false;                    // memory may differ from the files
     std::vector<FynField> fields;
     std::optional<std::uint32_t> fieldsMadeAt;  // the schema's count of changes
+  };
+  // Where the documents are, and their index. A database is open when it has these, whole.
+  struct Documents {
+    explicit Documents(const iDB& database) : locations(database.handler(), database.path()) {}
 
+    FynLocations locations;
+    std::unique_ptr<FynInvFile> index;
     std::optional<FynInterrupt> interrupt;
-    std::unique_ptr<FynMemoryIndexer> indexer;
+    std::unique_ptr<FynMemoryIndexer> indexer;  // of a write transaction
   };
   struct Memory;
   struct Partition {
@@ -195,6 +201,7 @@ class iDB : public FynDatabaseInfo {
   bool mayOpen(const char* password);
   VykString directory() const;
   bool fail(VykMsg* cause, std::int32_t number);
+  bool fail(std::unique_ptr<Documents> documents, VykMsg* cause, std::int32_t number);
 
   bool startStructures(FynMode mode, bool reload);
   bool endStructures();
@@ -221,6 +228,7 @@ class iDB : public FynDatabaseInfo {
   std::uint32_t knownDocuments_ = 0;
   std::uint32_t indexState_ = 0;
   std::unique_ptr<Open> open_;
+  std::unique_ptr<Documents> documents_;
 };
 
 // Reads a database in a transaction of its own, where none runs. Long walks are faster inside of one.

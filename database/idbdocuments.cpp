@@ -23,13 +23,14 @@ bool iDB::touch(std::int32_t docid, std::int32_t failure) {
 }
 
 bool iDB::makeIndexer() {
-  if (open_->indexer) return true;
-  open_->interrupt = client_.interrupt();
+  if (documents_->indexer) return true;
+  documents_->interrupt = client_.interrupt();
   const FynMemoryIndexer::Options options = {
       .indexSize = schema().indexSize(), .stem = schema().isIndexStemming(), .decompound = decompounds()};
-  open_->indexer = std::make_unique<FynMemoryIndexer>(index(), languageSystem(), options, &*open_->interrupt);
-  if (open_->indexer->created()) return true;
-  open_->indexer.reset();
+  documents_->indexer =
+      std::make_unique<FynMemoryIndexer>(index(), languageSystem(), options, &*documents_->interrupt);
+  if (documents_->indexer->created()) return true;
+  documents_->indexer.reset();
   handler().warning("Not enough memory for indexing.");
   return false;
 }
@@ -55,13 +56,13 @@ std::int32_t iDB::indexRecord(const FynView& reader, std::int32_t docid) {
   if (!view || !touch(docid, 2877)) return 0;
   if (!makeIndexer()) return -1;
 
-  const std::int32_t before = open_->indexer->wordsAdded();
+  const std::int32_t before = documents_->indexer->wordsAdded();
   const std::int32_t result =
-      view.as<FynIndexContentsMixin>()->indexContents(docid, *open_->indexer, FynIndexerMixin::add);
+      view.as<FynIndexContentsMixin>()->indexContents(docid, *documents_->indexer, FynIndexerMixin::add);
   if (result < 0) handler().internal(1912, docid, path_);
   if (result == 0) handler().warning(FynSystemString(nothingToIndexLine).view());
   if (result <= 0) return -1;
-  if (!storeLocation(reader, open_->indexer->wordsAdded() - before, docid)) {
+  if (!storeLocation(reader, documents_->indexer->wordsAdded() - before, docid)) {
     handler().internal(1913, path_);
     return -1;
   }
@@ -115,12 +116,13 @@ std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std
     handler().internal(1916, docid, path_);
     return -1;
   }
-  const std::int32_t wordsBefore = open_->indexer->wordsAdded();
-  if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *open_->indexer, FynIndexerMixin::add) < 1) {
+  const std::int32_t wordsBefore = documents_->indexer->wordsAdded();
+  if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *documents_->indexer, FynIndexerMixin::add) <
+      1) {
     handler().internal(1916, docid, path_);
     return -1;
   }
-  const std::int32_t length = open_->indexer->wordsAdded() - wordsBefore;
+  const std::int32_t length = documents_->indexer->wordsAdded() - wordsBefore;
   if (!removeLocation(docid) || !storeLocation(after, length, docid)) {
     handler().internal(1917, docid, path_);
     return -1;
@@ -154,14 +156,14 @@ bool iDB::isSameRecord(const FynView& before, const FynView& after) const {
 
 bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
   if (!isEdited) {
-    FynMemoryIndexer& indexer = *open_->indexer;
+    FynMemoryIndexer& indexer = *documents_->indexer;
     const std::int32_t before = indexer.wordsDeleted();
     const std::int32_t result =
         view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove);
     if (result < 0) return false;
     isEdited = result == 0 || indexer.wordsDeleted() - before != storedLength(docid);
   }
-  if (isEdited) open_->indexer->removeStored(docid);
+  if (isEdited) documents_->indexer->removeStored(docid);
   return true;
 }
 
@@ -180,7 +182,7 @@ std::int32_t iDB::storedLength(std::int32_t docid) {
 }
 
 bool iDB::storeLocation(const FynView& reader, std::int32_t length, std::int32_t docid) {
-  if (VykMsg* cause = open_->indexer->recordIndexed(length, docid)) {
+  if (VykMsg* cause = documents_->indexer->recordIndexed(length, docid)) {
     VykReportTrouble(cause);
     return false;
   }
@@ -193,14 +195,14 @@ bool iDB::storeLocation(const FynView& reader, std::int32_t length, std::int32_t
 }
 
 bool iDB::removeLocation(std::int32_t docid) {
-  VykMsg* cause = open_->indexer->recordRemoved(docid);
+  VykMsg* cause = documents_->indexer->recordRemoved(docid);
   VykReportTrouble(cause);
   return !cause && locations().remove(docid);
 }
 
 void iDB::showProgress() const {
   if (FynSystemYes(noProgressLine)) return;
-  const FynMemoryIndexer& indexer = *open_->indexer;
+  const FynMemoryIndexer& indexer = *documents_->indexer;
   handler().information(FynSystemString(progressLine).view(), indexer.wordsAdded() + indexer.wordsDeleted(),
                         indexer.recordsProcessed());
 }

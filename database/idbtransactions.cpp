@@ -73,7 +73,7 @@ bool iDB::endStructures() {
 
 bool iDB::flushIndexer() {
   ++indexState_;
-  VykMsg* cause = open_->indexer ? open_->indexer->flush() : nullptr;
+  VykMsg* cause = documents_->indexer ? documents_->indexer->flush() : nullptr;
   VykReportTrouble(cause);
   return !cause;
 }
@@ -96,7 +96,7 @@ bool iDB::commit() {
   if (!cause) cause = open_->files.commit();
   if (!cause && isDone) {
     settings().endTransaction();
-    open_->indexer.reset();
+    documents_->indexer.reset();
     return true;
   }
   VykReportTrouble(cause);
@@ -112,7 +112,8 @@ bool iDB::abort() {
   }
   const bool wasWritten = transactionMode() == fynWrite;
   VykMsg* cause = open_->files.abort();
-  open_->indexer.reset();
+  if (!documents_) return !cause;  // memory ran out while it was opened
+  documents_->indexer.reset();
   ++indexState_;
   settings().abort();
   if (wasWritten) {

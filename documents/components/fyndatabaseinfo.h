@@ -24,7 +24,7 @@ class FynDatabaseInfo : public sDatabase {
   // Of the client that uses it.
   virtual FynErrorHandler& handler() const = 0;
   // The rest is for open ones.
-  virtual bool isOpen() const { return true; }
+  virtual bool hasSettings() const { return true; }
   virtual const VykString& name() const = 0;
   // Relative names of containers begin in its directory.
   virtual const VykString& path() const = 0;

@@ -69,7 +69,7 @@ template <typename Result, typename Function>
 Result FynWithWords(sDatabase* handle, Result failure, Function&& function) noexcept {
   return FynCall(failure, [&]() -> Result {
     auto* database = dynamic_cast<FynDatabaseInfo*>(handle);
-    if (database && database->isOpen()) return function(*database);
+    if (database && database->hasSettings()) return function(*database);
     VykReportWarning(VykError(FYN_NOT_OPEN, database ? database->name() : VykString()));
     return failure;
   });
