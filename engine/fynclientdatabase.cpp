@@ -76,6 +76,7 @@ bool FynClientDatabase::close() {
     thesaurus_.reset();
     self_.reset();
     parser_.reset();
+    memory_.forget();
     queryWords_ = {};
     expansion = {};
     domain = {};

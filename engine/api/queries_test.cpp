@@ -44,11 +44,8 @@ TEST_F(ApiDatabaseTest, FindsWhatTheGuideToQueriesSays) {
         add(letters, {"letters.txt"});
       }
       const std::string query = row[0].substr(1, row[0].size() - 2);
-      EXPECT_GE(sSearchDB(letters, query.c_str(), 0), 0) << messages();
+      const std::string found = find(letters, query);
       if (row[1].empty()) continue;
-      std::string found;
-      for (unsigned docid; sGetHitDocidDB(letters, &docid);)
-        found = std::to_string(docid) + (found.empty() ? "" : " ") + found;
       EXPECT_EQ(found, row[1]) << query;
       ++examples;
     }

@@ -50,6 +50,16 @@ class ApiDatabaseTest : public testing::Test {
     EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1) << messages();
   }
 
+  // The documents that a query finds, in their order: "1 2 5".
+  static std::string find(sDatabase* database, const std::string& query) {
+    EXPECT_GE(sSearchDB(database, query.c_str(), 0), 0) << query << messages();
+    std::string found;
+    for (unsigned docid; sGetHitDocidDB(database, &docid);) {
+      found = std::to_string(docid) + (found.empty() ? "" : " ") + found;
+    }
+    return found;
+  }
+
   TemporaryDirectory directory_, library_;
   sINITtag client_{};
   sEnvironment* environment_ = nullptr;
