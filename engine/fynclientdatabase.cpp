@@ -108,7 +108,7 @@ VykMsg* FynClientDatabase::readQuery(std::string_view text, FynQueryParser::Mode
   if (!parser_) parser_ = std::make_unique<FynQueryParser>(languageSystem(), settings());
   FynQueryTokenStream tokens(*parser_, *this, mode);
   if (VykMsg* cause = tokens.read(text)) return cause;
-  if (VykMsg* cause = FynQueryBuilder(languageSystem(), settings()).build(tokens, query)) return cause;
+  if (VykMsg* cause = FynQueryBuilder(languageSystem(), settings()).build(tokens.tokens(), query)) return cause;
   return FynResolveFeedback(*this, query);
 }
 

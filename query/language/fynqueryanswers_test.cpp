@@ -72,7 +72,7 @@ class QueryAnswers : public QueryTest {
     FynQueryTokenStream stream(*parser_, references_, FynQueryParser::searching);
     EXPECT_EQ(stream.read(text), nullptr);
     FynQueryExpression query;
-    EXPECT_EQ(FynQueryBuilder(*english_, *schema_).build(stream, query), nullptr);
+    EXPECT_EQ(FynQueryBuilder(*english_, *schema_).build(stream.tokens(), query), nullptr);
     FynInterrupt interrupt;
     FynIndexSource source(*index_, *english_, memory_, interrupt);
     FynQueryNode::Owner node;

@@ -5,57 +5,40 @@
 // group dissolves into the one around it, and what is left over at the end is passed over.
 #pragma once
 
-#include <cstdint>
-#include <string>
+#include <utility>
 #include <vector>
 
-#include "query/evaluation/fynqueryexpression.h"
-#include "query/language/fynquerytokenstream.h"
+#include "query/language/fynqueryterms.h"
 
 class FynQueryBuilder {
  public:
   FynQueryBuilder(FynLanguageSystem& languageSystem, const FynSchema_Db& schema)
-      : languageSystem_(languageSystem), schema_(schema) {}
+      : terms_(languageSystem, schema), schema_(schema) {}
 
-  VykMsg* build(FynQueryTokenStream& tokens, FynQueryExpression& query);
+  VykMsg* build(FynQueryTerms::Tokens tokens, FynQueryExpression& query);
 
  private:
-  // An operator, or an operand that may still become a side of a comparison.
+  // An operator with what it brings, or an operand.
   struct Item {
-    FynQueryToken token;  // of an operator, a comparison or a word
-    enum { isOperator, isWord, isComparison, isExpression } state = isOperator;
-    FynQueryExpression expression;
+    explicit Item(const FynQueryToken& token)
+        : code(token.code), distance(token.number), fields(token.fields) {}
+    explicit Item(FynQueryExpression expression) : operand(std::move(expression)) {}
 
-    // Of a comparison.
-    std::vector<FynQueryToken> values;
-    FynKeyRangeMatcher::Bound low, high;
-    bool hasFields = false;
+    std::int32_t code = 0, distance = 0;
+    FynFieldSet fields;
+    FynQueryExpression operand;
 
-    bool isOperand() const { return state != isOperator; }
-    bool isSide() const { return state == isWord || state == isComparison; }
+    bool isOperand() const { return code == 0; }
   };
-  struct Group {
-    std::int32_t code;      // fynAnd, fynOr, fynAdjacent, fynNear or fynSame between its members
-    std::int32_t stemming;  // fynGroupStemmed, fynGroupUnstemmed or neither
+  struct Group : FynQueryTerms::Group {
     std::vector<Item> items;
   };
 
-  Item itemOf(FynQueryToken& token);
-  VykMsg* reduce(Group& group);
-  VykMsg* applyModifiers(Group& group);
-  VykMsg* applyOperators(Group& group, std::int32_t level);
-  void takeSide(Item& comparison, Item& side, bool isLeft);
+  static void add(Group& group, Item item);
+  static void close(std::vector<Group>& groups);
+  static void reduce(Group& group);
+  static void applyOperators(Group& group, int strength);
 
-  // The expression of an item, which is used up.
-  VykMsg* take(Item& item, const Group& group, FynQueryExpression& expression);
-  VykMsg* makeWord(const FynQueryToken& token, const Group& group, FynQueryExpression& expression);
-  VykMsg* makeComparison(Item& item, const Group& group, FynQueryExpression& expression);
-  VykMsg* makeCompound(const std::string& word, bool withStems, FynQueryExpression& expression);
-  VykMsg* stem(std::string& word);
-  bool isStemmed(const FynQueryToken& token, const Group& group) const;
-  static void join(std::int32_t code, std::int32_t distance, FynQueryExpression& left,
-                   FynQueryExpression right);
-
-  FynLanguageSystem& languageSystem_;
+  FynQueryTerms terms_;
   const FynSchema_Db& schema_;
 };

@@ -67,7 +67,7 @@ class QueryBuilder : public QueryTest {
     FynQueryTokenStream stream(*parser_, references_, FynQueryParser::searching);
     EXPECT_EQ(stream.read(text), nullptr);
     FynQueryExpression query;
-    EXPECT_EQ(FynQueryBuilder(*english_, *schema_).build(stream, query), nullptr);
+    EXPECT_EQ(FynQueryBuilder(*english_, *schema_).build(stream.tokens(), query), nullptr);
     return show(query);
   }
   void set(const char* key, std::int32_t value) { ASSERT_EQ(schema_->setValue(key, value), nullptr); }

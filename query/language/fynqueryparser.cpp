@@ -8,48 +8,47 @@
 
 namespace {
 
-constexpr std::int32_t joinerPrecedence = 16;
 constexpr int joinersLine = 134, allFieldsLine = 69;
 constexpr std::size_t mostJoiners = 43;
 
 // The first that fits wins.
 constexpr struct {
   int line;
-  std::int32_t precedence, operatorClass, code;
+  std::int32_t code;
 } operatorTable[] = {
-    {53, 8, fynInfix, fynOr},
-    {54, 12, fynInfix, fynAnd},
-    {55, 14, fynNegation, fynNot},
-    {232, 14, fynInfix, fynNotSame},
-    {56, 16, fynInfix, fynAdjacent},
-    {57, 99, fynSpecial, fynBegin},
-    {58, 99, fynSpecial, fynEnd},
-    {59, 16, fynInfix, fynWithin},
-    {235, 16, fynInfix, fynNearBy},
-    {234, 16, fynInfix, fynNear},
-    {237, 16, fynInfix, fynSameBy},
-    {236, 16, fynInfix, fynSame},
-    {213, 99, fynComparison, fynLessEqual},
-    {214, 99, fynComparison, fynGreaterEqual},
-    {210, 99, fynComparison, fynLess},
-    {211, 99, fynComparison, fynGreater},
-    {212, 99, fynComparison, fynEqual},
-    {206, 99, fynComparison, fynNotEqual},
-    {106, 99, fynModifier, fynInFields},
-    {107, 99, fynSpecial, fynOneCharacter},
-    {108, 99, fynSpecial, fynPattern},
-    {205, 99, fynSpecial, fynMaybeCharacter},
-    {109, 99, fynModifier, fynFeedback},
-    {241, 99, fynSpecial, fynStem},
-    {243, 99, fynSpecial, fynStemOff},
-    {260, 99, fynSpecial, fynSynonyms},
-    {215, 99, fynSpecial, fynLikeDocument},
-    {216, 99, fynSpecial, fynEarlierSearch},
-    {217, 99, fynSpecial, fynFuzzy},
-    {226, 99, fynSpecial, fynGroup + fynGroupAdjacent + fynGroupUnstemmed + fynGroupToggles},
-    {218, 99, fynSpecial, fynGroup + fynGroupOr},
-    {219, 99, fynSpecial, fynEnd},
-    {49, 7, fynModifier, fynInFields},
+    {53, fynOr},
+    {54, fynAnd},
+    {55, fynNot},
+    {232, fynNotSame},
+    {56, fynAdjacent},
+    {57, fynBegin},
+    {58, fynEnd},
+    {59, fynWithin},
+    {235, fynNearBy},
+    {234, fynNear},
+    {237, fynSameBy},
+    {236, fynSame},
+    {213, fynLessEqual},
+    {214, fynGreaterEqual},
+    {210, fynLess},
+    {211, fynGreater},
+    {212, fynEqual},
+    {206, fynNotEqual},
+    {106, fynInFields},
+    {107, fynOneCharacter},
+    {108, fynPattern},
+    {205, fynMaybeCharacter},
+    {109, fynFeedback},
+    {241, fynStem},
+    {243, fynStemOff},
+    {260, fynSynonyms},
+    {215, fynLikeDocument},
+    {216, fynEarlierSearch},
+    {217, fynFuzzy},
+    {226, fynGroup + fynGroupAdjacent + fynGroupUnstemmed + fynGroupToggles},
+    {218, fynGroup + fynGroupOr},
+    {219, fynEnd},
+    {49, fynAllInFields},
 };
 
 bool toggles(std::int32_t code) {
@@ -66,19 +65,16 @@ bool isNameCharacter(char c) {
 
 FynQueryParser::FynQueryParser(FynLanguageSystem& languageSystem, const FynSchema_Db& schema)
     : languageSystem_(languageSystem), schema_(schema) {
-  for (const auto& [line, precedence, operatorClass, code] : operatorTable) {
-    addOperator(FynSystemString(line), precedence, operatorClass, code);
-  }
+  for (const auto& [line, code] : operatorTable) addOperator(FynSystemString(line), code);
   joiners_ = FynSystemString(joinersLine).view().substr(0, mostJoiners);
   loadFieldNames();
 }
 
-void FynQueryParser::addOperator(const VykString& word, std::int32_t precedence, std::int32_t operatorClass,
-                                 std::int32_t code) {
+void FynQueryParser::addOperator(const VykString& word, std::int32_t code) {
   Tokens tokens;
   VykReportTrouble(scan(word, highlightingAllWords, tokens));
   if (tokens.empty()) return;
-  Operator& added = operators_.emplace_back(Operator{{}, precedence, operatorClass, code});
+  Operator& added = operators_.emplace_back(Operator{{}, code});
   for (FynQueryToken& token : tokens) {
     if (token.kind == fynSeparator && std::ranges::find(marks_, token.text) == marks_.end()) {
       marks_.push_back(token.text);
@@ -188,10 +184,7 @@ VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, To
     if (scanned[i].kind != fynSeparator) {
       parts.push_back(std::move(scanned[i]));
     } else if (i > 0 && i + 1 < scanned.size() && isJoiner(scanned[i])) {
-      FynQueryToken& joiner = parts.emplace_back(std::move(scanned[i]));
-      joiner.code = fynAdjacent;
-      joiner.operatorClass = fynInfix;
-      joiner.precedence = joinerPrecedence;
+      parts.emplace_back(std::move(scanned[i])).code = fynAdjacent;
     } else {
       split(std::move(scanned[i]), parts);
     }
@@ -213,11 +206,11 @@ VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, To
       }
     } else {
       FynFieldSet fields;
-      const bool isExpected = before == fynInFields || (before >= fynLessEqual && before <= fynEqual);
+      const bool isExpected = fynLimitsFields(before) || fynIsComparison(before);
       std::size_t names = isExpected || i >= noComparison ? fieldNamesAt(parts, i, fields) : 0;
       // In "captain@title.com" there is none.
       const FynQueryToken* behind = i + names < parts.size() ? &parts[i + names] : nullptr;
-      if (before == fynInFields && behind && behind->code == fynAdjacent) names = 0;
+      if (fynLimitsFields(before) && behind && behind->code == fynAdjacent) names = 0;
       if (names > 0 && !isExpected && !standsBeforeComparison(parts, i + names)) {
         noComparison = i + names;
       } else if (names > 0) {
@@ -236,8 +229,6 @@ VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, To
     }
     for (std::size_t j = 1; j < found->tokens.size(); ++j) part.text += found->tokens[j];
     part.code = before = found->code;
-    part.precedence = found->precedence;
-    part.operatorClass = found->operatorClass;
     if (toggles(part.code)) {
       if (quoted) part.code = fynEnd;
       quoted = !quoted;
@@ -290,7 +281,7 @@ std::size_t FynQueryParser::fieldNamesAt(const Tokens& tokens, std::size_t at, F
 
 bool FynQueryParser::standsBeforeComparison(const Tokens& tokens, std::size_t at) const {
   for (; at < tokens.size(); ++at) {
-    if (const Operator* found = operatorAt(tokens, at)) return found->operatorClass == fynComparison;
+    if (const Operator* found = operatorAt(tokens, at)) return fynIsComparison(found->code);
     if (tokens[at].code != fynSeparator) return false;
   }
   return false;

@@ -41,7 +41,7 @@ class FynQueryParser {
  private:
   struct Operator {
     std::vector<std::string> tokens;
-    std::int32_t precedence, operatorClass, code;
+    std::int32_t code;
   };
   struct FieldName {
     std::string name;
@@ -51,8 +51,7 @@ class FynQueryParser {
 
   // As the language system sees the text, delimiters included.
   VykMsg* scan(std::string_view text, Mode mode, Tokens& tokens) const;
-  void addOperator(const VykString& word, std::int32_t precedence, std::int32_t operatorClass,
-                   std::int32_t code);
+  void addOperator(const VykString& word, std::int32_t code);
   // Takes a run of delimiters apart where operators stand in it.
   void split(FynQueryToken run, Tokens& tokens) const;
   bool isJoiner(const FynQueryToken& token) const;

@@ -40,15 +40,16 @@ enum FynQueryCode : std::int32_t {
   fynSynonyms = 30,       // *
   fynLikeDocument = 31,   // the document in `number`
   fynEarlierSearch = 32,  // *
-  fynInFields = 33,       // restricts what stands before to `fields`
+  fynInFields = 33,       // restricts the operand before it to `fields`
   fynLessEqual = 34,
   fynGreaterEqual = 35,
   fynNotEqual = 36,
   fynLess = 37,
   fynGreater = 38,
   fynEqual = 39,
-  fynSavedHits = 42,  // in `hits`
-  fynFieldName = 43,  // beside a comparison, with its `fields`
+  fynSavedHits = 42,    // in `hits`
+  fynFieldName = 43,    // beside a comparison, with its `fields`
+  fynAllInFields = 44,  // restricts all that stands before it to `fields`
   // The beginning of a group: this, the operator between its members and how their words are stemmed.
   fynGroup = 0x100,
   fynGroupOr = 1,
@@ -60,34 +61,25 @@ enum FynQueryCode : std::int32_t {
   fynGroupToggles = 32,  // the word that begins the group also ends it
 };
 
-// How the builder of the tree treats a token.
-enum FynQueryClass : std::int32_t {
-  fynOperand = 0,
-  fynInfix = 3333,
-  fynModifier = 4444,
-  fynComparison = 5555,
-  fynSpecial = 6666,
-  fynNegation = 8888,
-};
+constexpr bool fynIsComparison(std::int32_t code) {
+  return code >= fynLessEqual && code <= fynEqual;
+}
+constexpr bool fynLimitsFields(std::int32_t code) {
+  return code == fynInFields || code == fynAllInFields;
+}
 
 struct FynQueryToken {
   std::string text;  // in canonical form; a number as it was written
   std::int32_t code = fynWord;
   std::int32_t kind = fynWord;  // word, number or separator, whatever it came to mean
-  std::int32_t precedence = 0;
-  std::int32_t operatorClass = fynOperand;
   std::int32_t number = 0;
   std::int32_t modifier = 0;  // fynStem or fynStemOff where the query asks for it
   std::vector<FynPatternSegment> segments;
   FynFieldSet fields;
   FynDynArrayPointer hits;
 
-  bool isComparison() const { return code >= fynLessEqual && code <= fynEqual; }
+  bool isComparison() const { return fynIsComparison(code); }
   bool isGroup() const { return code >= fynGroup; }
   // Back to what it is without a meaning for the query.
-  void makePlain(bool isStopWord) {
-    code = isStopWord ? fynStopWord : kind;
-    precedence = 0;
-    operatorClass = fynOperand;
-  }
+  void makePlain(bool isStopWord) { code = isStopWord ? fynStopWord : kind; }
 };

@@ -123,7 +123,6 @@ FynQueryTokenStream::FynQueryTokenStream(FynQueryParser& parser, FynQueryReferen
 
 VykMsg* FynQueryTokenStream::read(std::string_view query) {
   tokens_.clear();
-  next_ = 0;
   replacements_ = 0;
   referredText_ = 0;
   return read(query, tokens_);
@@ -227,6 +226,7 @@ VykMsg* FynQueryTokenStream::resolve(Tokens& tokens, Tokens& result) {
         token.number = 1;
         break;
       case fynInFields:
+      case fynAllInFields:
         isComplete = next && next->code == fynFieldName;
         if (isComplete) {
           token.fields = next->fields;
@@ -258,8 +258,6 @@ VykMsg* FynQueryTokenStream::resolve(Tokens& tokens, Tokens& result) {
     if (token.code == fynWithin) token.code = fynAdjacent;
     if (token.code == fynNearBy) token.code = fynNear;
     if (token.code == fynSameBy) token.code = fynSame;
-    if (token.code == fynLikeDocument) token.operatorClass = fynOperand;
-    if (token.operatorClass == fynOperand) token.precedence = 0;
     result.push_back(std::move(token));
   }
   return nullptr;
@@ -271,8 +269,6 @@ VykMsg* FynQueryTokenStream::addEarlierSearch(FynQueryToken token, Tokens& resul
   // A search that names itself finds nothing more.
   if (std::ranges::find(open_, number) != open_.end()) return nullptr;
   if (!references_.earlierSearch(number, search)) return nullptr;
-  token.operatorClass = fynOperand;
-  token.precedence = 0;
   if (search.hits && mode_ == FynQueryParser::searching) {
     token.code = fynSavedHits;
     token.hits = search.hits;

@@ -35,8 +35,8 @@ class FynQueryTokenStream {
   FynQueryTokenStream(FynQueryParser& parser, FynQueryReferences& references, FynQueryParser::Mode mode);
 
   VykMsg* read(std::string_view query);
-  // The next token, until the stream reads again; null at the end.
-  FynQueryToken* next() { return next_ < tokens_.size() ? &tokens_[next_++] : nullptr; }
+  // Until it reads again.
+  const std::vector<FynQueryToken>& tokens() const { return tokens_; }
 
  private:
   using Tokens = FynQueryParser::Tokens;
@@ -55,7 +55,6 @@ class FynQueryTokenStream {
   const bool usesThesaurus_;
 
   Tokens tokens_;
-  std::size_t next_ = 0;
   int replacements_ = 0;
   std::size_t referredText_ = 0;
   std::vector<std::int32_t> open_;  // the earlier searches that are being read

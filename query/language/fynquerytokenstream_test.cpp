@@ -12,11 +12,12 @@ namespace {
 // A query as it was read: words as they are, "and", "adj/1" and so on for operators, groups as "or(" and ")".
 std::string show(const FynQueryToken& token) {
   static const std::map<std::int32_t, std::string> names = {
-      {fynAnd, "and"},      {fynOr, "or"},           {fynAdjacent, "adj"},      {fynNear, "near"},
-      {fynSame, "same"},    {fynNot, "not"},         {fynNotSame, "notsame"},   {fynEveryDocument, "every"},
-      {fynEnd, ")"},        {fynFeedback, "!"},      {fynLikeDocument, "like"}, {fynInFields, "in"},
-      {fynLessEqual, "<="}, {fynGreaterEqual, ">="}, {fynNotEqual, "!="},       {fynLess, "<"},
-      {fynGreater, ">"},    {fynEqual, "="},         {fynSavedHits, "hits"},    {fynFieldName, "field"}};
+      {fynAnd, "and"},        {fynOr, "or"},           {fynAdjacent, "adj"},      {fynNear, "near"},
+      {fynSame, "same"},      {fynNot, "not"},         {fynNotSame, "notsame"},   {fynEveryDocument, "every"},
+      {fynEnd, ")"},          {fynFeedback, "!"},      {fynLikeDocument, "like"}, {fynInFields, "in"},
+      {fynLessEqual, "<="},   {fynGreaterEqual, ">="}, {fynNotEqual, "!="},       {fynLess, "<"},
+      {fynGreater, ">"},      {fynEqual, "="},         {fynAllInFields, "in"},    {fynSavedHits, "hits"},
+      {fynFieldName, "field"}};
   std::string text;
   if (token.isGroup()) {
     const char* operators[] = {"", "or", "stemor", "and", "adj"};
@@ -49,7 +50,7 @@ class QueryTokens : public QueryTest {
     FynQueryTokenStream stream(*parser_, references_, mode);
     EXPECT_EQ(stream.read(query), nullptr);
     std::string text;
-    while (const FynQueryToken* token = stream.next()) text += (text.empty() ? "" : " ") + show(*token);
+    for (const FynQueryToken& token : stream.tokens()) text += (text.empty() ? "" : " ") + show(token);
     return text;
   }
 

@@ -1,0 +1,243 @@
+#include "query/language/fynqueryterms.h"
+
+#include <utility>
+#include <vector>
+
+namespace {
+
+bool isWord(const FynQueryToken& token) {
+  return token.code == fynWord || token.code == fynNumber || token.code == fynStopWord ||
+         token.code == fynFieldName;
+}
+
+}  // namespace
+
+// 1990 <= date < 1995: the fields of one side, and the values on the others.
+struct FynQueryTerms::Comparison {
+  std::int32_t code = 0;  // of the last operator
+  std::optional<FynFieldSet> fields;
+  std::vector<FynQueryToken> values;
+  FynKeyRangeMatcher::Bound low, high;
+
+  explicit Comparison(Tokens& tokens) {
+    const FynQueryToken* left = tokens.front().isComparison() ? nullptr : &tokens.front();
+    if (left) tokens = tokens.subspan(1);
+    while (!tokens.empty() && tokens.front().isComparison()) {
+      code = tokens.front().code;
+      tokens = tokens.subspan(1);
+      if (left) add(*std::exchange(left, nullptr), true);
+      if (tokens.empty() || !isWord(tokens.front())) continue;
+      add(tokens.front(), false);
+      tokens = tokens.subspan(1);
+    }
+  }
+
+  void add(const FynQueryToken& side, bool isLeft) {
+    if (side.code == fynFieldName) {
+      fields = side.fields;
+      return;
+    }
+    const FynKeyRangeMatcher::Bound value = {side.text, code != fynLess && code != fynGreater};
+    const bool isBelow = code == fynLess || code == fynLessEqual;
+    const bool isAbove = code == fynGreater || code == fynGreaterEqual;
+    if (isLeft ? !isAbove : !isBelow) low = value;
+    if (isLeft ? !isBelow : !isAbove) high = value;
+    values.push_back(side);
+  }
+};
+
+VykMsg* FynQueryTerms::take(Tokens& tokens, const Group& group, std::optional<FynQueryExpression>& term) {
+  const FynQueryToken& token = tokens.front();
+  const bool isCompared = isWord(token) && tokens.size() > 1 && tokens[1].isComparison();
+  if (isCompared || token.isComparison()) {
+    const Comparison comparison(tokens);
+    if (comparison.values.empty() && !comparison.fields) return nullptr;
+    return makeComparison(comparison, group, term.emplace());
+  }
+  switch (token.code) {
+    case fynWord:
+    case fynNumber:
+    case fynStopWord:
+    case fynFieldName:
+      if (VykMsg* message = makeWord(token, group, term.emplace())) return message;
+      break;
+    case fynFuzzy:
+      term.emplace(FynQueryExpression::words).matcher = std::make_shared<FynSimilarityMatcher>(
+          languageSystem_, token.text, token.segments[0].maximum, token.segments[0].prefix);
+      break;
+    case fynPattern:
+      term.emplace(FynQueryExpression::words).matcher =
+          std::make_shared<FynWildcardMatcher>(languageSystem_, token.text, token.segments);
+      break;
+    case fynEveryDocument:
+      term.emplace(FynQueryExpression::everything);
+      break;
+    case fynLikeDocument:
+      term.emplace(FynQueryExpression::likeDocument).low = token.number;
+      break;
+    case fynSavedHits:
+      term.emplace(FynQueryExpression::savedHits).hits = token.hits;
+      break;
+    default:
+      return nullptr;
+  }
+  tokens = tokens.subspan(1);
+  return nullptr;
+}
+
+void FynQueryTerms::join(std::int32_t code, std::int32_t distance, FynQueryExpression& left,
+                         FynQueryExpression right) {
+  FynQueryExpression::Kind kind = FynQueryExpression::chain;
+  FynGap gap{FynGap::within, distance};
+  switch (code) {
+    case fynAnd:
+      kind = FynQueryExpression::all;
+      break;
+    case fynOr:
+      kind = FynQueryExpression::any;
+      break;
+    case fynNot:
+      kind = FynQueryExpression::without;
+      break;
+    case fynNotSame:
+      kind = FynQueryExpression::notSame;
+      break;
+    case fynNear:
+      gap.kind = FynGap::near;
+      break;
+    case fynSame:
+      gap.kind = FynGap::same;
+      break;
+    default:
+      break;
+  }
+  if (left.kind != kind || left.isOneWord) {
+    FynQueryExpression joined(kind);
+    joined.parts.push_back(std::move(left));
+    left = std::move(joined);
+  }
+  left.parts.push_back(std::move(right));
+  if (kind == FynQueryExpression::chain) left.gaps.push_back(gap);
+}
+
+bool FynQueryTerms::isStemmed(const FynQueryToken& token, const Group& group) const {
+  if (!languageSystem_.hasStemmer()) return false;
+  if (token.modifier != 0) return token.modifier == fynStem;
+  if (!languageSystem_.isStemmable(token.text)) return false;
+  if (group.stemming == fynGroupStemmed) return true;
+  return group.stemming != fynGroupUnstemmed && schema_.isQueryStemming();
+}
+
+VykMsg* FynQueryTerms::stem(std::string& word) {
+  FynToken token;
+  if (VykMsg* message = token.take(languageSystem_, FynToken::indexTerm, word, 0, word.size()))
+    return message;
+  if (VykMsg* message = languageSystem_.stemToken(token)) return message;
+  word = token.view();
+  return nullptr;
+}
+
+VykMsg* FynQueryTerms::makeWord(const FynQueryToken& token, const Group& group,
+                                FynQueryExpression& expression) {
+  if (token.code == fynStopWord) {
+    expression.kind = FynQueryExpression::ignored;
+    return nullptr;
+  }
+  expression.text = token.kind == fynNumber ? FynNumberTerm(token.text) : token.text;
+  expression.kind = FynQueryExpression::word;
+  if (token.kind == fynNumber) return nullptr;
+
+  // An index of stems knows nothing else. In any other one a stem stands for all words that have it.
+  const bool isStemIndex = schema_.isIndexStemming() && languageSystem_.hasStemmer();
+  const bool withStems = isStemmed(token, group) && !isStemIndex;
+  if (languageSystem_.hasDecompounder()) {
+    if (VykMsg* message = makeCompound(token.text, withStems, expression)) return message;
+    if (expression.kind == FynQueryExpression::chain) return nullptr;
+  }
+  if (withStems) {
+    expression.kind = FynQueryExpression::words;
+    expression.matcher = std::make_shared<FynStemMatcher>(languageSystem_, expression.text);
+    return nullptr;
+  }
+  return isStemIndex ? stem(expression.text) : nullptr;
+}
+
+// The parts of a compound word stand in the index one after the other.
+VykMsg* FynQueryTerms::makeCompound(const std::string& word, bool withStems, FynQueryExpression& expression) {
+  FynTextBuffer text(word);
+  FynTokenList parts(25);
+  std::int32_t firstTruncated = -1;
+  if (VykMsg* message =
+          languageSystem_.scanTokens(text, parts, firstTruncated, FynLanguageSystem::decompoundWords)) {
+    return message;
+  }
+  FynQueryExpression chain(FynQueryExpression::chain);
+  chain.isOneWord = true;
+  const bool isStemIndex = schema_.isIndexStemming() && languageSystem_.hasStemmer();
+  for (std::size_t i = 0; i < parts.count(); ++i) {
+    if (parts[i].is(FynToken::stopWord)) continue;
+    FynQueryExpression part(withStems ? FynQueryExpression::words : FynQueryExpression::word);
+    part.text = parts[i].view();
+    if (withStems) part.matcher = std::make_shared<FynStemMatcher>(languageSystem_, part.text);
+    if (isStemIndex) {
+      if (VykMsg* message = stem(part.text)) return message;
+    }
+    if (!chain.parts.empty()) chain.gaps.push_back({FynGap::within, 1});
+    chain.parts.push_back(std::move(part));
+  }
+  if (chain.parts.size() > 1) expression = std::move(chain);
+  return nullptr;
+}
+
+VykMsg* FynQueryTerms::makeComparison(const Comparison& comparison, const Group& group,
+                                      FynQueryExpression& expression) {
+  if (!comparison.fields) {
+    // Without a field there is nothing to compare with, and the values are words like others.
+    bool isFirst = true;
+    for (const FynQueryToken& value : comparison.values) {
+      FynQueryExpression word;
+      if (VykMsg* message = makeWord(value, group, word)) return message;
+      if (std::exchange(isFirst, false)) {
+        expression = std::move(word);
+      } else {
+        join(group, expression, std::move(word));
+      }
+    }
+    return nullptr;
+  }
+  if (comparison.values.empty()) {
+    expression.kind = FynQueryExpression::ignored;
+    return nullptr;
+  }
+  const std::int32_t code = comparison.code;
+  if (code == fynEqual || code == fynNotEqual) {
+    FynQueryToken value = comparison.values.back();
+    value.modifier = fynStemOff;
+    if (VykMsg* message = makeWord(value, group, expression)) return message;
+    expression.setFields(*comparison.fields);
+    if (code == fynEqual) return nullptr;
+    const bool isIgnored = expression.kind == FynQueryExpression::ignored;
+    FynQueryExpression others(isIgnored ? FynQueryExpression::everything : FynQueryExpression::ignored);
+    join(fynNot, 0, others, std::move(expression));
+    expression = std::move(others);
+    return nullptr;
+  }
+  expression.kind = FynQueryExpression::range;
+  expression.fields = *comparison.fields;
+  expression.matcher = std::make_shared<FynKeyRangeMatcher>(languageSystem_, comparison.low, comparison.high);
+  const auto numberOf = [](const FynKeyRangeMatcher::Bound& bound, std::int64_t missing) {
+    return bound.text.empty() ? missing : std::stoll(bound.text);
+  };
+  const auto isNumber = [](const FynKeyRangeMatcher::Bound& bound) {
+    return bound.text.empty() || FynIsNumber(bound.text);
+  };
+  // Where a bound is no number, the range of numbers is empty.
+  expression.high = -1;
+  if (isNumber(comparison.low) && isNumber(comparison.high)) {
+    const std::int64_t low = numberOf(comparison.low, 0) + !comparison.low.isInside;
+    const std::int64_t high = numberOf(comparison.high, INT32_MAX) - !comparison.high.isInside;
+    expression.low = static_cast<std::int32_t>(std::min<std::int64_t>(low, INT32_MAX));
+    expression.high = static_cast<std::int32_t>(std::min<std::int64_t>(high, INT32_MAX));
+  }
+  return nullptr;
+}
