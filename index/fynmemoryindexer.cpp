@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "index/fynstoredremovals.h"
+#include "index/fynterm.h"
 #include "index/postings/fynplochomper.h"
 #include "platform/fynerrorhandler.h"
 #include "platform/fynhost.h"
@@ -14,7 +15,6 @@ namespace {
 
 constexpr int progressLine = 99, segmentLine = 292, noProgressLine = 294, memoryLine = 295;
 constexpr int arityWhileAddingLine = 296, arityAtEndLine = 297;
-constexpr std::int32_t numberWidth = 10;
 
 std::size_t memoryFor(const FynMemoryIndexer::Options& options) {
   if (options.memory != 0) return options.memory;
@@ -139,13 +139,12 @@ void FynMemoryIndexer::chooseTerms(std::size_t count) {
 }
 
 VykMsg* FynMemoryIndexer::addWord(FynToken& token, std::uint32_t hash, int field, int mode) {
-  if (token.is(FynToken::number) && token.text().length() < numberWidth) {
+  if (token.is(FynToken::number)) {
     std::uint32_t value = 0;
-    if (languageSystem_.stringOps().parseUnsigned(token.view(), value)) {
+    if (languageSystem_.stringOps().parseUnsigned(token.view(), value) && value <= fynMostListed) {
       if (VykMsg* cause = indexNumber(static_cast<std::int32_t>(value), docid_, field, mode)) return cause;
     }
-    // So that numbers stand in their order.
-    if (VykMsg* cause = token.text().justify(numberWidth, '0', false)) return cause;
+    if (VykMsg* cause = token.text().assign(FynTermOf(token))) return cause;
     hash = FynWordTable::hashOf(token.text());
   }
   constexpr std::int32_t wordsBetweenQuestions = 1024;

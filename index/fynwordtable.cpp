@@ -8,6 +8,7 @@
 #include <sys/mman.h>
 
 #include "index/fyninvfile.h"
+#include "index/fynterm.h"
 
 namespace {
 
@@ -17,7 +18,6 @@ constexpr std::uint32_t lineSize = 64;
 constexpr std::uint16_t firstBlockSize = 12, secondBlockSize = 60, largestBlockSize = 1020;
 constexpr std::uint32_t linkSize = sizeof(std::uint32_t);
 
-constexpr std::size_t longestKey = 255;
 // What a new word or a posting can take of the room, without the word's text.
 constexpr std::size_t mostOfAddition = 2048;
 constexpr std::size_t firstSlots = 1024;
@@ -166,7 +166,7 @@ FynWordTable::Word& FynWordTable::newWord(const FynWordHead& head, std::string_v
   word.blockEnd = word.cursor + firstBlockSize;
   word.blockSize = firstBlockSize;
   ++wordCount_;
-  reserved_ += sizeof(SortedWord) + 1 + std::min(text.size(), longestKey);
+  reserved_ += sizeof(SortedWord) + 1 + std::min(text.size(), fynLongestKey);
   return word;
 }
 
@@ -256,7 +256,8 @@ VykMsg* FynWordTable::sort() {
   std::string key;
   for (const Slot& slot : slots_) {
     if (slot.word == 0) continue;
-    if (VykMsg* cause = languageSystem_.sortableKey(textOf(wordAt(slot.word)), key, longestKey)) return cause;
+    if (VykMsg* cause = languageSystem_.sortableKey(textOf(wordAt(slot.word)), key, fynLongestKey))
+      return cause;
     if (!key.empty()) add(key, slot.word);
   }
   std::sort(sorted_.begin(), sorted_.end(), [&](const SortedWord& a, const SortedWord& b) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "engine/api/boundary.h"
+#include "index/fynterm.h"
 #include "platform/qostring.h"
 #include "query/evaluation/fyntermmatcher.h"
 
@@ -113,7 +114,7 @@ VykMsg* indexTerm(FynClientDatabase& database, const char* text, std::string& te
     return cause;
   }
   if (tokens.count() == 0) return nullptr;
-  term = tokens[0].is(FynToken::number) ? FynNumberTerm(tokens[0].view()) : std::string(tokens[0].view());
+  term = FynTermOf(tokens[0]);
   return nullptr;
 }
 

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "index/fynterm.h"
 #include "platform/fynhost.h"
 
 namespace {
 
 constexpr int mostListsLine = 221;
-constexpr std::size_t longestKey = 255;
 constexpr int keysBetweenQuestions = 1000;
 
 // The documents whose lengths are known are all that there are.
@@ -79,7 +79,7 @@ VykMsg* FynIndexSource::findList(std::string_view key, Owner& found) {
 
 VykMsg* FynIndexSource::findWord(const std::string& word, Owner& found) {
   std::string key;
-  if (VykMsg* message = languageSystem_.sortableKey(word, key, longestKey)) return message;
+  if (VykMsg* message = languageSystem_.sortableKey(word, key, fynLongestKey)) return message;
   return findList(key, found);
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "index/fynterm.h"
+
 namespace {
 
 constexpr std::int32_t wordsOfAParagraph = 20;
@@ -117,7 +119,7 @@ class Maker {
       }
     }
     // Larger numbers stand in the dictionary only.
-    if (operands.empty() || query.high > mostListed) {
+    if (operands.empty() || query.high > fynMostListed) {
       FynQueryNode::Owner words;
       if (VykMsg* message = makeTerm(query, withPlaces, words)) return message;
       if (words) operands.push_back({std::move(words)});
@@ -267,8 +269,6 @@ class Maker {
         std::make_unique<FynNotSameNode>(std::move(result.node), std::move(unwanted.node), source_.total());
     return nullptr;
   }
-
-  static constexpr std::int32_t mostListed = 999'999'999;  // of the numbers that have lists
 
   const FynFieldSet& fields_;
   FynQuerySource& source_;

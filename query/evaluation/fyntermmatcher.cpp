@@ -4,9 +4,10 @@
 #include <bitset>
 #include <utility>
 
+#include "index/fynterm.h"
+
 namespace {
 
-constexpr std::size_t longestKey = 255;
 // Before and behind every key of a word.
 constexpr std::string_view firstKey("\0", 1), lastKey("\xFF", 1);
 
@@ -20,22 +21,13 @@ bool isDigits(std::string_view text) {
 
 // The keys of all numbers lie from that of 0 to here.
 VykMsg* keysOfNumbers(FynLanguageSystem& languageSystem, std::string& low, std::string& high) {
-  if (VykMsg* message = languageSystem.sortableKey("0", low, longestKey)) return message;
-  if (VykMsg* message = languageSystem.sortableKey("9", high, longestKey)) return message;
+  if (VykMsg* message = languageSystem.sortableKey("0", low, fynLongestKey)) return message;
+  if (VykMsg* message = languageSystem.sortableKey("9", high, fynLongestKey)) return message;
   if (!high.empty()) ++high[0];
   return nullptr;
 }
 
 }  // namespace
-
-bool FynIsNumber(std::string_view text) {
-  return isDigits(text) && withoutZeros(text).size() <= 10;
-}
-
-std::string FynNumberTerm(std::string_view digits) {
-  digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
-  return std::string(10 - std::min<std::size_t>(digits.size(), 10), '0').append(digits);
-}
 
 FynStemMatcher::FynStemMatcher(FynLanguageSystem& languageSystem, std::string_view word)
     : languageSystem_(languageSystem), stem_(stemOf(word)) {
@@ -54,7 +46,7 @@ bool FynStemMatcher::matches(std::string_view word) {
 
 VykMsg* FynStemMatcher::keyBounds(std::string& low, std::string& high) {
   high.clear();
-  VykMsg* message = languageSystem_.sortableKey(stem_, low, longestKey);
+  VykMsg* message = languageSystem_.sortableKey(stem_, low, fynLongestKey);
   low.resize(std::min(low.size(), prefix_));
   return message;
 }
@@ -62,7 +54,7 @@ VykMsg* FynStemMatcher::keyBounds(std::string& low, std::string& high) {
 FynSimilarityMatcher::FynSimilarityMatcher(FynLanguageSystem& languageSystem, std::string_view word,
                                            std::int32_t threshold, std::int32_t prefix)
     : languageSystem_(languageSystem),
-      word_(word.substr(0, longestKey)),
+      word_(word.substr(0, fynLongestKey)),
       prefix_(std::min(static_cast<std::size_t>(std::max(prefix, 0)), word_.size())) {
   const auto length = static_cast<std::int32_t>(word_.size());
   for (const char letter : word_) ++letters_[static_cast<unsigned char>(letter)];
@@ -77,13 +69,13 @@ VykMsg* FynSimilarityMatcher::keyBounds(std::string& low, std::string& high) {
     return nullptr;
   }
   high.clear();
-  VykMsg* message = languageSystem_.sortableKey(word_, low, longestKey);
+  VykMsg* message = languageSystem_.sortableKey(word_, low, fynLongestKey);
   low.resize(std::min(low.size(), prefix_));
   return message;
 }
 
 std::int32_t FynSimilarityMatcher::percentOf(std::string_view word) const {
-  word = word.substr(0, longestKey);
+  word = word.substr(0, fynLongestKey);
   if (!word.starts_with(std::string_view(word_).substr(0, prefix_))) return -1;
   const auto length = static_cast<std::int32_t>(word.size());
   const auto shared = std::min(length, static_cast<std::int32_t>(word_.size()));
@@ -104,7 +96,7 @@ std::int32_t FynSimilarityMatcher::percentOf(std::string_view word) const {
   if (score + 2 * letters < least_) return -1;
 
   for (std::size_t size = 2; size <= 3 && size <= static_cast<std::size_t>(shared); ++size) {
-    std::bitset<longestKey> taken;
+    std::bitset<fynLongestKey> taken;
     for (std::size_t i = 0; i + size <= word_.size(); ++i) {
       const std::string_view part = std::string_view(word_).substr(i, size);
       std::size_t j = word.find(part);
@@ -133,7 +125,7 @@ VykMsg* FynWildcardMatcher::keyBounds(std::string& low, std::string& high) {
     return nullptr;
   }
   high.clear();
-  VykMsg* message = languageSystem_.sortableKey(prefix_, low, longestKey);
+  VykMsg* message = languageSystem_.sortableKey(prefix_, low, fynLongestKey);
   low.resize(std::min(low.size(), prefix_.size()));
   return message;
 }
@@ -142,9 +134,9 @@ VykMsg* FynWildcardMatcher::keyBounds(std::string& low, std::string& high) {
 // product.
 bool FynWildcardMatcher::matches(std::string_view word) {
   if (isDigits(word)) word = withoutZeros(word);
-  if (word.size() > longestKey || !word.starts_with(prefix_)) return false;
+  if (word.size() > fynLongestKey || !word.starts_with(prefix_)) return false;
   if (!segments_.empty() && !word.ends_with(segments_.back().text)) return false;
-  std::bitset<longestKey + 1> reached, next;
+  std::bitset<fynLongestKey + 1> reached, next;
   reached[prefix_.size()] = true;
   for (const auto& [prefix, minimum, maximum, text] : segments_) {
     next.reset();
@@ -179,7 +171,8 @@ VykMsg* FynKeyRangeMatcher::keyBounds(std::string& low, std::string& high) {
   }
   const auto keyOf = [&](const Bound& bound, std::string& key) -> VykMsg* {
     if (bound.text.empty()) return nullptr;
-    return languageSystem_.sortableKey(areNumbers_ ? FynNumberTerm(bound.text) : bound.text, key, longestKey);
+    return languageSystem_.sortableKey(areNumbers_ ? FynNumberTerm(bound.text) : bound.text, key,
+                                       fynLongestKey);
   };
   VykMsg* message = keyOf(low_, low);
   if (!message) message = keyOf(high_, high);
@@ -194,7 +187,8 @@ bool FynKeyRangeMatcher::matches(std::string_view word) {
     if (keyBounds(low, high)) return false;
   }
   if (areNumbers_ && !FynIsNumber(word)) return false;
-  if (languageSystem_.sortableKey(areNumbers_ ? FynNumberTerm(word) : std::string(word), key_, longestKey)) {
+  if (languageSystem_.sortableKey(areNumbers_ ? FynNumberTerm(word) : std::string(word), key_,
+                                  fynLongestKey)) {
     return false;
   }
   return key_ >= lowKey_ && key_ <= highKey_ && (low_.isInside || key_ != lowKey_) &&

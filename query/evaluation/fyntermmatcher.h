@@ -103,7 +103,3 @@ class FynKeyRangeMatcher : public FynTermMatcher {
   std::string lowKey_, highKey_, key_;
   bool areNumbers_;
 };
-
-// Numbers of up to ten digits stand in the dictionary with ten, so that their order is that of their keys.
-bool FynIsNumber(std::string_view text);
-std::string FynNumberTerm(std::string_view digits);

@@ -4,6 +4,7 @@
 #include <set>
 #include <string>
 
+#include "index/fynterm.h"
 #include "index/postings/fynplochomper.h"
 #include "query/evaluation/fynindexsource.h"
 #include "query/language/fynquerybuilder.h"

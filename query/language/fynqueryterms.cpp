@@ -3,6 +3,8 @@
 #include <utility>
 #include <vector>
 
+#include "index/fynterm.h"
+
 namespace {
 
 bool isWord(const FynQueryToken& token) {

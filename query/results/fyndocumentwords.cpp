@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "index/fynterm.h"
 #include "query/evaluation/fyntermmatcher.h"
 
 namespace {
@@ -99,7 +100,7 @@ bool FynDocumentWords::takeWord(std::int32_t number, const FynToken& token, cons
   Field& field = fields_[static_cast<std::size_t>(number)];
   const std::int32_t position = field.position++;
   ++total_;
-  const std::string text = token.is(FynToken::number) ? FynNumberTerm(token.view()) : std::string(token.view());
+  const std::string text = FynTermOf(token);
   const Choice choice = choose_(text);
   if (choice != keep) return choice != stop;
   const auto bytes = [](std::size_t count) { return static_cast<std::int32_t>(count); };

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "index/fynterm.h"
+
 void FynQueryWords::add(const FynQueryExpression& query, bool withUnwanted) {
   if (query.kind == FynQueryExpression::word) words_.insert(query.text);
   if (query.matcher) matchers_.push_back(query.matcher);
@@ -29,8 +31,7 @@ VykMsg* FynFindQueryWord(const FynQueryWords& words, FynLanguageSystem& language
     if (VykMsg* cause = languageSystem.scanTokens(buffer, tokens, firstTruncated, scanFlags)) return cause;
     for (std::size_t i = 0; i < tokens.count(); ++i) {
       const FynToken& token = tokens[i];
-      const std::string number = token.is(FynToken::number) ? FynNumberTerm(token.view()) : std::string();
-      if (!words.has(number.empty() ? token.view() : number)) continue;
+      if (!words.has(FynTermOf(token))) continue;
       start = static_cast<std::int32_t>(token.sourcePosition());
       end = start + static_cast<std::int32_t>(token.sourceLength());
       return nullptr;
