@@ -116,7 +116,7 @@ VykMsg* FynSchema_Db::parseDefFile(const VykString& name, LoadMode mode) {
     } else if (mode == creation && recognized && !warningOnly) {
       return message;
     } else {
-      VykReportWarning(message);
+      VykReportWarning(VykError(message, SCHEMA_DB_LINE_IGNORED, name));
     }
   }
   definition_ = parser.result().deepCopy(true);  // the keys in it are those of every schema
