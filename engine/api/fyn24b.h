@@ -31,7 +31,9 @@ typedef struct sToken sToken; /* a word of a text, or what stands between two */
 typedef struct sTokenList sTokenList;
 
 /*
- * Where a document is found again. Names are followed by zeros; the lengths say how much of each counts. A
+ * Where a document is found again. Names are followed by zeros; the lengths say how much of each counts. The
+ * class is the format: "FynAsciiRecord" for plain texts, "FynStddoc" for marked fields, "FynWordPerfect5_1",
+ * "FynMSWord", or that of a reader of yours. In keys that you give it may be empty: then all formats look. A
  * record of a file is two numbers of 32 bits, the high byte first: its start, and its length or 0.
  */
 #ifndef FYN_STORAGE_KEYS
@@ -85,7 +87,10 @@ typedef struct FynHandlerRecordCallbacks {
 
 typedef struct sINITtag {
   unsigned version; /* FYN24B_VERSION */
-  /* These get texts that end with a zero byte and last until they return. Each may be null. */
+  /*
+   * These get texts that end with a zero byte and last until they return. Each may be null. Without a
+   * warning callback the internal one gets the warnings, and without both they go to the standard error.
+   */
   void (*internalCallback)(char*); /* faults, with their causes */
   void (*warningCallback)(char*);
   void (*infoCallback)(char*);
@@ -134,7 +139,7 @@ typedef struct sDBSTATtag {
   int queryStemming;
   int isProtected; /* a password opens it */
   int isOpen;
-  int hideFieldLabels; /* lines of documents come without the names of their fields */
+  int hideFieldLabels; /* lines of documents come without the names of their fields; it isn't stored */
   int noPageSets;      /* the files take less room and can't be changed as well */
   char language[30], territory[30], charset[32];
 } sDBSTATtag;
@@ -177,8 +182,10 @@ int sOpenDB(sEnvironment* environment, const char* name, const char* password, i
  * A password protects it only when a file with the path and ".aut" behind it says who may open it, and which
  * fields he may not search or see. The creation puts hashes in the place of the passwords in this file:
  *
- *   bob DATABASE ALL READ       or WRITE
- *   bob FIELD notes NONE        or SEARCH or DISPLAY, which he still may
+ *   bob DATABASE ALL READ       or WRITE, which includes it; FULL is the same as WRITE
+ *   bob FIELD notes NONE        or SEARCH or DISPLAY, which he still may; FULL is both
+ *
+ * Case doesn't matter in a password, and it has no blanks.
  */
 int sCreateDB(sEnvironment* environment, const char* password, sDBSTATtag* status);
 int sGetStatDB(sDatabase* database, sDBSTATtag* status);
@@ -241,7 +248,10 @@ typedef struct sTRANSSTATtag {
 sTRANStag* sStartTransDB(sDatabase* database, int mode, int* result);
 /* Writes the index and makes the changes ready; after that they only wait to be committed. */
 int sProcessTransDB(sTRANStag* transaction);
-/* Makes the changes last, once they are ready, and ends the transaction. The counts may be null. */
+/*
+ * Makes the changes last and ends the transaction: then its handle is gone, and otherwise sAbortTransDB frees
+ * it. Only one that reads may come without sProcessTransDB. The counts may be null.
+ */
 int sCommitTransDB(sTRANStag* transaction, sTRANSSTATtag* counts);
 /* Ends the transaction, whatever it returns. */
 int sAbortTransDB(sTRANStag* transaction);
@@ -263,7 +273,8 @@ int sArchiveCopyIndexDB(sTRANStag* transaction, const char* path);
 
 /*
  * Documents go in and out in transactions, each one once. They stay in their files, which the database names
- * as you do: a relative name begins in the directory of the database. A file may hold several documents.
+ * as you do: a relative name begins in the directory of the database. A file may hold several documents, and
+ * an empty one holds none, which is no failure.
  */
 
 /*
@@ -277,7 +288,8 @@ int sAddIntoFileDB(sTRANStag* transaction, const char* container, const char* so
 int sAddIntoFileAtDB(sTRANStag* transaction, const char* container, const char* source, int docid);
 /*
  * The same for files in the standard format, where a document replaces the one that has the same text in the
- * field that is marked as the key. The file may be one that was loaded before and has changed since.
+ * field that is marked as the key; a transaction takes each key once. The file may be one that was loaded
+ * before and has changed since.
  */
 int sAddFileByKeyDB(sTRANStag* transaction, const char* file);
 int sAddFileIntoByKeyDB(sTRANStag* transaction, const char* container, const char* source);
@@ -294,8 +306,9 @@ int sUpdRecordDB(sTRANStag* transaction, int docid, struct sSTORAGEKEYtag* recor
 int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int appends);
 
 /*
- * Take a document, or all of a file, out of the database; the file stays. Words of a document that can't be
- * read any more stay in the index, without finding it, until the index is copied.
+ * Take a document, or all of a file, out of the database. The file stays: delete it after the commit, as
+ * words of a document that can't be read any more stay in the index, without finding it, until the index is
+ * copied.
  */
 int sDelRecordDB(sTRANStag* transaction, int docid);
 int sDelFileDB(sTRANStag* transaction, const char* container); /* its name as it was when it was added */
@@ -353,7 +366,8 @@ int sUpdCntnrDB(sTRANStag* transaction, int number, const char* name);
 
 /*
  * The lines that a list of hits shows for a document: its title, or what the setting "HitList" says. They
- * come with a zero byte behind them, cut to the size: -1 at the end, else 0, or the length of a title.
+ * come with a zero byte behind them, cut to the size: -1 at the end, else 0, or the length of a title, whose
+ * lines have their line ends.
  */
 int sSeekToDocHdrDB(sDatabase* database, int docid);
 int sGetDocHdrLineDB(sDatabase* database, int unused, char* line, int size);
@@ -369,7 +383,7 @@ int sGetRawRefDB(sDatabase* database, int unused, char* reference, int size);
 int sGetDocRefTypesDB(sDatabase* database, int unused, int* types, int most);
 int sCloseDocRefDB(sDatabase* database);
 
-/* Searching. All of these but sSwapHitsDB take all open databases too. */
+/* Searching. All of these but sSwapHitsDB take all open databases too, which search one by one. */
 
 /*
  * Finds the documents that a query describes and makes them the current hits: their number, or -1 for a
@@ -402,7 +416,7 @@ int sSortHitsByFieldsDB(sDatabase* database, const char* fields, const int* orde
  */
 typedef struct __attribute__((packed)) sDOCHITtag {
   unsigned field;
-  unsigned short position; /* in words, from 1 on */
+  unsigned short position; /* in words, from 1 on; after 65535 comes 0 */
 } sDOCHITtag;
 
 int sNumDocHitsDB(sDatabase* database, int docid);
@@ -442,7 +456,7 @@ int sGetFileHighlights(sHighlighter* highlighter, const char* file, int flags, s
 int sFreeHighlighter(sHighlighter* highlighter); /* 0, or -1 for null */
 
 /*
- * The documents that searches of a database are limited to: at first all. A copy of the limits can be kept
+ * The documents that searches of one database are limited to: at first all. A copy of the limits can be kept
  * and brought back.
  */
 int sSetDomainAllDB(sDatabase* database);
@@ -498,8 +512,9 @@ int sAddCurToDomainDB(sDatabase* database, sHierarchy* hierarchy, short level);
 int sDelFromDomainDB(sDatabase* database, sHierarchy* hierarchy, int entry);
 
 /*
- * The searches of a client, the first one first. A query refers to them by number. Only the last search of
- * each database keeps its hits, and those that you save. The list grows until you clear it.
+ * The searches of a client, the first one first; one of all open databases makes an entry for each. A query
+ * refers to them by number. Only the last search of each database keeps its hits, and those that you save.
+ * The list grows until you clear it.
  */
 typedef struct sHISTORYtag {
   unsigned value;   /* yours; 1 for a search. Queries can't refer to an entry with 5 or more */
@@ -527,7 +542,7 @@ int sClearHistory(sEnvironment* environment);
 /* A file has the queries, not the hits. What is restored comes behind what is there. */
 int sSaveHistory(sEnvironment* environment, const char* file);
 int sRestoreHistory(sEnvironment* environment, const char* file);
-/* Keeps the current hits with their entry. */
+/* Keeps the current hits of one database with their entry. */
 int sSaveAsHitsDB(sDatabase* database);
 /* Copies the current hits, as they lie: their number. */
 int sDwnLdHitsDB(sDatabase* database, sHITtag* hits, int capacity);
@@ -608,7 +623,10 @@ int sNumFldDB(sDatabase* database);
 int sSeekFldDB(sDatabase* database, int whence, int offset);
 int sGetFldDB(sDatabase* database, sFLDtag* field); /* at the cursor, which moves on */
 int sFindFldDB(sDatabase* database, const char* name, sFLDtag* field);
-/* Changes display, search and title; the next commit stores it. */
+/*
+ * Changes display, search and title; the next commit stores it. Where a definition file names the fields, its
+ * marks win again when the database is opened.
+ */
 int sModFldDB(sDatabase* database, const sFLDtag* field);
 /*
  * The same as a text: "DISPLAY:ALL", "NOSEARCH:author, date", "TITLE:subject"; and "AUTOSTEM:1" for the
@@ -616,7 +634,9 @@ int sModFldDB(sDatabase* database, const sFLDtag* field);
  */
 int sSetOptDB(sDatabase* database, const char* option);
 
-/* The words of an index, in their order, with the number of their occurrences. Take all open databases too.
+/*
+ * The words of an index, in their order, with the number of their occurrences. Numbers have ten digits, with
+ * zeros in front. Take all open databases too.
  */
 typedef struct sDICTtag {
   char word[80];
