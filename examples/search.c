@@ -1,17 +1,17 @@
 /*
- * Makes a database of the text files below a folder, and answers queries: the documents that fit best, with the
- * lines that say why.
+ * Makes a database of the text files below a folder, and answers queries: the documents that fit best, with
+ * the lines that say why.
  *
  *   search LIBRARY DATABASE FOLDER [QUERY...]
  *
- * LIBRARY is the directory that was installed with the library. The database is made when there is none of that
- * name; its files are DATABASE.db and, while it is written, DATABASE.lck. Without a query the lines of the
- * standard input are queries.
+ * LIBRARY is the directory that was installed with the library. The database is made when there is none of
+ * that name; its files are DATABASE.db and, while it is written, DATABASE.lck. Without a query the lines of
+ * the standard input are queries.
  */
 #define _XOPEN_SOURCE 700
 
-#include <fyn24b.h>
 #include <ftw.h>
+#include <fyn24b.h>
 #include <stdlib.h>
 #include <string.h>
 
@@ -38,9 +38,12 @@ static int fill(sDatabase* database, const char* folder) {
   int result = 0;
   transaction = sStartTransDB(database, 1, &result);
   if (!transaction) return 0;
-  nftw(folder, addFile, 16, FTW_PHYS);
-  fprintf(stderr, "\r%d files, writing the index\n", files);
-  if (transaction->state == 0 && sProcessTransDB(transaction) && sCommitTransDB(transaction, NULL)) return 1;
+  if (nftw(folder, addFile, 16, FTW_PHYS) == 0 && files > 0) {
+    fprintf(stderr, "\r%d files, writing the index\n", files);
+    if (sProcessTransDB(transaction) && sCommitTransDB(transaction, NULL)) return 1;
+  } else if (transaction->state == 0) {
+    fprintf(stderr, "There are no files in %s\n", folder);
+  }
   sAbortTransDB(transaction);
   return 0;
 }
@@ -54,9 +57,12 @@ static sDatabase* openOrMake(sEnvironment* environment, const char* path, const 
   int isReady = 0;
   if (existing) {
     fclose(existing);
-    isReady = sAddDBL(environment, status.name, path, NULL) && sOpenDB(environment, status.name, NULL, 0, &status);
+    isReady =
+        sAddDBL(environment, status.name, path, NULL) && sOpenDB(environment, status.name, NULL, 0, &status);
   } else {
     isReady = sCreateDB(environment, NULL, &status) && fill(status.handle, folder);
+    if (status.handle && !isReady)
+      sDelIndexDB(environment, status.name); /* an empty one would find nothing */
   }
   return isReady ? status.handle : NULL;
 }
@@ -94,7 +100,8 @@ int main(int count, char** arguments) {
     fprintf(stderr, "usage: %s LIBRARY DATABASE FOLDER [QUERY...]\n", arguments[0]);
     return 2;
   }
-  sINITtag client = {.version = FYN24B_VERSION, .internalCallback = showMessage, .warningCallback = showMessage};
+  sINITtag client = {
+      .version = FYN24B_VERSION, .internalCallback = showMessage, .warningCallback = showMessage};
   sEnvironment* environment = sInit(arguments[1], NULL, "/tmp", &client);
   if (!environment) return 1;
   sDatabase* database = openOrMake(environment, arguments[2], arguments[3]);

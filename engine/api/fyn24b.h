@@ -349,7 +349,10 @@ int sCloseDocDB(sDatabase* database);
 /* Writes the stored bytes of any document to a stream. */
 int sWriteDoc(sDatabase* database, int docid, FILE* stream);
 
-/* Where documents are found again. Containers are numbered; the count says how many documents use one. */
+/*
+ * Where documents are found again. Containers are numbered from 1 on, with gaps; the count says how many
+ * documents use one.
+ */
 typedef struct sCNTNRtag {
   int number;
   char name[240]; /* as long as that, without a zero byte */

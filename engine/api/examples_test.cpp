@@ -1,0 +1,50 @@
+// The programs in examples/, as a user runs them.
+#include <cstdio>
+#include <gtest/gtest.h>
+#include <string>
+
+#include "platform/testing/temporarydirectory.h"
+
+namespace {
+
+class ExamplesTest : public testing::Test {
+ protected:
+  // In a directory of its own: what it writes, with its failures.
+  std::string run(const std::string& command) const {
+    std::FILE* output =
+        ::popen(("cd " + directory_.path() + " && " FYN_RESOURCES "/" + command + " 2>&1").c_str(), "r");
+    std::string text;
+    for (char piece[256]; std::fgets(piece, sizeof piece, output);) text += piece;
+    EXPECT_NE(::pclose(output), -1);
+    return text;
+  }
+
+  const TemporaryDirectory directory_;
+};
+
+TEST_F(ExamplesTest, KeepLettersInStepWithTheirFiles) {
+  const auto write = [this](const std::string& number, const std::string& author, const std::string& text) {
+    directory_.write(number + ".letter",
+                     "-NUMBER-" + number + "\n-AUTHOR-" + author + "\n-TEXT-\n" + text + "\n-ENDDOC-\n");
+  };
+  write("7", "Ahab", "A white whale.");
+  write("8", "Pip", "A whale.");
+  const std::string ahab = "-NUMBER-7\n-AUTHOR-Ahab\n-TEXT-\n", pip = "-NUMBER-8\n-AUTHOR-Pip\n-TEXT-\n";
+  EXPECT_EQ(run("letters " FYN_RESOURCES " whale"), ahab + "A white whale.\n" + pip + "A whale.\n");
+  write("8", "Aaron", "No whale.");
+  EXPECT_EQ(run("letters " FYN_RESOURCES " whale"),
+            "-NUMBER-8\n-AUTHOR-Aaron\n-TEXT-\nNo whale.\n" + ahab + "A white whale.\n");
+  std::filesystem::remove(directory_.path("8.letter"));
+  run("letters " FYN_RESOURCES " whale");
+  EXPECT_EQ(run("letters " FYN_RESOURCES " whale"), ahab + "A white whale.\n");
+}
+
+TEST_F(ExamplesTest, LeaveNoDatabaseOfAFolderThatIsNotThere) {
+  EXPECT_EQ(run("search " FYN_RESOURCES " sea missing whale"), "There are no files in missing\n");
+  std::filesystem::create_directory(directory_.path("missing"));
+  directory_.write("missing/one.txt", "A whale.\n");
+  EXPECT_NE(run("search " FYN_RESOURCES " sea missing whale").find("whale: 1 documents\n"),
+            std::string::npos);
+}
+
+}  // namespace
