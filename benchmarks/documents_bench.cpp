@@ -52,10 +52,10 @@ class Files : public FynObject, private FynHost {
   std::vector<std::string> names, paths;
 
  private:
-  VykString systemString(int line) const override {
-    return line == 32   ? "FynAsciiRecord FynStddoc FynVykUniversalRecord FynWordPerfect5_1 FynMSWord"
-           : line == 29 ? "ENDDOC"
-                        : "";
+  VykString systemString(FynSystemLine line) const override {
+    return line == formatsLine  ? "FynAsciiRecord FynStddoc FynVykUniversalRecord FynWordPerfect5_1 FynMSWord"
+           : line == endTagLine ? "ENDDOC"
+                                : "";
   }
 
   FynErrorHandler handler_{nullptr, nullptr, nullptr};

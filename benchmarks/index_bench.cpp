@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 constexpr std::int64_t megabyte = 1'000'000;
 
 void index(benchmark::State& state, const char* definition) {
-  Client client(291, "0");  // without lists of numbers
+  Client client(numberListsLine, "0");  // without lists of numbers
   std::int64_t size = 0;
   for (auto _ : state) {
     sDatabase* database = client.create(definition);
@@ -95,7 +95,7 @@ const PartsOfTexts& parts() {
 }
 
 void indexMany(benchmark::State& state) {
-  Client client(291, "1");
+  Client client(numberListsLine, "1");
   parts();
   for (auto _ : state) {
     sDatabase* database = client.create("");
@@ -108,7 +108,7 @@ void indexMany(benchmark::State& state) {
 }
 
 void indexOneMore(benchmark::State& state) {
-  Client client(291, "1");
+  Client client(numberListsLine, "1");
   sDatabase* database = client.create("");
   change(database, [&](sTRANStag* transaction) { parts().add(transaction, 0, state.range(0)); });
   std::int64_t next = state.range(0);

@@ -32,7 +32,7 @@ class Library {
     sqlite3_finalize(statement);
   }
 
-  Client client{291, "0"};
+  Client client{numberListsLine, "0"};
   sDatabase* database;
   sqlite3* fts = nullptr;
 
@@ -85,7 +85,7 @@ SEARCH(a phrase, "\"device driver\"", "\"device driver\"");
 SEARCH(a rare word and a common one, "ext4 kernel", "ext4 AND kernel");
 
 void open(benchmark::State& state) {
-  const Client client(291, "0");
+  const Client client(numberListsLine, "0");
   sDatabase* database = client.create("");
   change(database, [](sTRANStag* transaction) {
     for (const std::string& file : texts().files) sAddFileDB(transaction, file.c_str());

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr int databaseLine = 248, allLine = 249, fieldLine = 250, fullLine = 251, readLine = 252,
-              writeLine = 253, searchLine = 254, displayLine = 255;
 constexpr std::string_view mark = "#protected";
 constexpr std::string_view blanks = " \t\r\v\f";
 
@@ -25,7 +23,7 @@ std::string upperCase(std::string_view text) {
   return upper;
 }
 
-bool isWord(std::string_view text, int line) {
+bool isWord(std::string_view text, FynSystemLine line) {
   return upperCase(text) == upperCase(FynSystemString(line));
 }
 
@@ -113,19 +111,20 @@ VykMsg* FynAccessRights::apply(std::string_view password, FynMode mode, FynSchem
   const std::string hash = hashOf(password, salt_);
   if (hash.empty()) return VykError(FYN_IDB_CREATEENCRYPTER, "crypt");
 
-  const auto grants = [](const Line& line, int right) {
-    return line.size() > 3 && (isWord(line[3], fullLine) || isWord(line[3], right) ||
-                               (right == readLine && isWord(line[3], writeLine)));
+  const auto grants = [](const Line& line, FynSystemLine right) {
+    return line.size() > 3 && (isWord(line[3], rightsFullLine) || isWord(line[3], right) ||
+                               (right == rightsReadLine && isWord(line[3], rightsWriteLine)));
   };
   std::vector<const Line*> fields;
   for (const Line& line : lines_) {
     if (line[0] != hash || line.size() < 3) continue;
-    const bool isForAll = isWord(line[2], allLine);
-    if (isWord(line[1], databaseLine) && isForAll && grants(line, mode == fynWrite ? writeLine : readLine)) {
+    const bool isForAll = isWord(line[2], rightsAllLine);
+    if (isWord(line[1], rightsDatabaseLine) && isForAll &&
+        grants(line, mode == fynWrite ? rightsWriteLine : rightsReadLine)) {
       answer = granted;
     }
-    if (isWord(line[1], fieldLine) && !isForAll) fields.push_back(&line);
-    if (isWord(line[1], fieldLine) && isForAll) sMessage(fynInternal, 1610);
+    if (isWord(line[1], rightsFieldLine) && !isForAll) fields.push_back(&line);
+    if (isWord(line[1], rightsFieldLine) && isForAll) sMessage(fynInternal, 1610);
   }
   if (answer == refused) return nullptr;
 
@@ -137,8 +136,10 @@ VykMsg* FynAccessRights::apply(std::string_view password, FynMode mode, FynSchem
       continue;
     }
     const auto number = static_cast<std::size_t>(field);
-    VykMsg* cause = grants(*line, searchLine) ? nullptr : schema.withdraw(number, FynSchema_Db::searchRight);
-    if (!cause && !grants(*line, displayLine)) cause = schema.withdraw(number, FynSchema_Db::displayRight);
+    VykMsg* cause =
+        grants(*line, rightsSearchLine) ? nullptr : schema.withdraw(number, FynSchema_Db::searchRight);
+    if (!cause && !grants(*line, rightsDisplayLine))
+      cause = schema.withdraw(number, FynSchema_Db::displayRight);
     if (cause) return cause;
   }
   return nullptr;

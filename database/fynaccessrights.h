@@ -4,8 +4,8 @@
 //   bob   DATABASE ALL    READ        FULL, READ or WRITE
 //   bob   FIELD    notes  SEARCH      what is left of the field: FULL, SEARCH, DISPLAY or NONE
 //
-// Lines 248 to 256 of the defaults file have the words. All are compared without regard to case, and a
-// password has no blanks in it; every field line of a password counts.
+// The words are lines of the defaults file. All are compared without regard to case, and a password has no
+// blanks in it; every field line of a password counts.
 //
 // An administrator writes the file, and the creation of the database protects it: then it begins with a mark
 // and the salt, and has hashes in the place of passwords. All have one salt, so that opening costs one hash.

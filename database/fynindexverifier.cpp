@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int otherStartLine = 94, plannedLine = 95, progressLine = 96, totalsLine = 102, tooManyLine = 103;
-constexpr int noProgressLine = 294;
 constexpr std::int32_t enoughErrors = 30, wordsBetweenProgress = 100;
 
 }  // namespace
@@ -27,9 +25,9 @@ FynIndexVerifier::Result FynIndexVerifier::verify(std::string_view firstWord, st
   }
   document_ = {};
   if (errors_ >= enoughErrors && !has(allErrors)) {
-    database_.handler().warning(FynSystemString(tooManyLine).view());
+    database_.handler().warning(FynSystemString(tooManyErrorsLine).view());
   } else if (has(tellsProgress)) {
-    database_.handler().information(FynSystemString(totalsLine).view(), errors_, warnings_);
+    database_.handler().information(FynSystemString(verifiedLine).view(), errors_, warnings_);
   }
   return result_;
 }
@@ -81,7 +79,7 @@ VykMsg* FynIndexVerifier::verifyWords(std::string_view firstWord, std::int32_t s
   std::uniform_int_distribution<std::int32_t> distance(1, step);
   for (std::int32_t done = 0; !key.empty() && (most <= 0 || done < most) && !mustStop(); ++done) {
     if (showsProgress && done % wordsBetweenProgress == 0) {
-      database_.handler().information(FynSystemString(progressLine).view(), done,
+      database_.handler().information(FynSystemString(verifyingLine).view(), done,
                                       done * std::int64_t{100} / std::max<std::int64_t>(planned, 1));
     }
     const std::string word = database_.wordOf(key);

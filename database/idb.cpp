@@ -13,9 +13,6 @@
 namespace {
 
 constexpr const char* indexName = "Inverted File 2.0";
-constexpr int extensionLine = 15, mainSuffixLine = 25, refusedLine = 61, fileLockLine = 65,
-              needsPasswordLine = 87;
-constexpr int staysOpenLine = 91, fileExistsLine = 100, alignmentLine = 222, initialSizeLine = 223;
 constexpr std::int32_t partitionHasDictionary = 1, partitionHasStorageKeys = 2;
 
 std::uint32_t positive(std::int32_t number) {

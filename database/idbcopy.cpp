@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr int leavesDeadLine = 31, copiedLine = 208;
 constexpr std::uint32_t chunkBytes = 1024;
 
 }  // namespace

@@ -5,12 +5,6 @@
 #include "documents/framework/fynrecordclass.h"
 #include "platform/fynhost.h"
 
-namespace {
-
-constexpr int nothingToIndexLine = 115, progressLine = 120, handledLine = 136, noProgressLine = 294;
-
-}  // namespace
-
 bool iDB::touch(std::int32_t docid, std::int32_t failure) {
   if (locations().isTouched(docid)) {
     handler().internal(2876, docid);
@@ -203,7 +197,7 @@ bool iDB::removeLocation(std::int32_t docid) {
 void iDB::showProgress() const {
   if (FynSystemYes(noProgressLine)) return;
   const FynMemoryIndexer& indexer = *documents_->indexer;
-  handler().information(FynSystemString(progressLine).view(), indexer.wordsAdded() + indexer.wordsDeleted(),
+  handler().information(FynSystemString(indexedLine).view(), indexer.wordsAdded() + indexer.wordsDeleted(),
                         indexer.recordsProcessed());
 }
 

@@ -89,7 +89,8 @@ TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
     const std::string name = std::to_string(seed),
                       settings = std::string("text (DS)\ntitle (DS)\nIndex_Size = ") + sizes[seed % 4];
     const bool hasPartitions = seed / 4 % 2 != 0;
-    client_.systemLines = {{291, seed / 8 % 2 ? "0" : "1"}, {295, seed % 3 == 0 ? "50000" : "10000000"}};
+    client_.systemLines = {{numberListsLine, seed / 8 % 2 ? "0" : "1"},
+                           {indexMemoryLine, seed % 3 == 0 ? "50000" : "10000000"}};
     auto database = make("history" + name, settings + (hasPartitions ? "\npartition = " + name +
                                                                            ".dic DIC\npartition = " + name +
                                                                            ".loc STORAGE_KEYS\n"

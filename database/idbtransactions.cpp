@@ -3,12 +3,6 @@
 #include "platform/fynhost.h"
 #include "platform/qostream.h"
 
-namespace {
-
-constexpr int settledLine = 21, noRecoveryLine = 22, inTransactionLine = 34;
-
-}  // namespace
-
 FynTransResult iDB::beginTransaction(FynMode mode) {
   if (mode == fynWrite && !isWritable()) {
     handler().internal(1814, path_);

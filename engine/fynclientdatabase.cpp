@@ -10,12 +10,6 @@
 #include "query/results/fyncollecthits.h"
 #include "resources/fyn.h"
 
-namespace {
-
-constexpr int domainLeavesLine = 12, hitsLine = 129;
-
-}  // namespace
-
 FynClientDatabase::FynClientDatabase(FynEnvironment& environment, const VykString& name,
                                      const VykString& path, const VykString& definitionFile)
     : iDB(environment, name, path, definitionFile), environment_(environment) {}

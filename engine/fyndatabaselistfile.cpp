@@ -11,10 +11,8 @@
 
 namespace {
 
-constexpr int quoteString = 78;
-
 char quoteCharacter() {
-  const VykString text = FynSystemString(quoteString);
+  const VykString text = FynSystemString(listQuoteLine);
   return text.empty() ? '"' : text[0];
 }
 

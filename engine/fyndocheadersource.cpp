@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr int noFileLine = 98;
 constexpr std::int32_t deepestLevel = 7;
 
 std::int32_t put(std::string_view text, FynTextBuffer& line) {
@@ -137,7 +136,7 @@ std::unique_ptr<FynDocHeaderSource> FynDocHeaderSource::MakeInstance(FynClientDa
   }
   const VykString found = VykFileExists(file.c_str()) ? database.findFile(file) : file;
   if (found.empty()) {
-    handler.warning("%s", FynSystemString(noFileLine));
+    handler.warning("%s", FynSystemString(noHeaderFileLine));
     return nullptr;
   }
   if (kind == hierarchy) {

@@ -14,7 +14,6 @@
 namespace {
 
 constexpr std::size_t longestName = 99, longestPath = 239;  // as applications get them
-constexpr int listedAlreadyLine = 132, cannotWriteListLine = 274;
 
 }  // namespace
 

@@ -1,5 +1,5 @@
 // Feedback: words that documents have in common, to find more that are like them. A word counts when it is
-// neither too rare nor too common in the database; lines 198 to 209 of the defaults file say what that means.
+// neither too rare nor too common in the database; the defaults file says what that means.
 #pragma once
 
 #include <string>

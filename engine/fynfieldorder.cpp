@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr int tooManyLine = 284, noFieldLine = 285;
 constexpr std::size_t longestKey = 220;  // of one field
 
 struct Entry {
@@ -117,7 +116,7 @@ std::int32_t FynSortHitsByFields(const std::vector<FynClientDatabase*>& database
       return -1;
     }
     if (static_cast<std::size_t>(count) > orders.size()) {
-      database.handler().warning(FynSystemString(tooManyLine).view(), orders.size());
+      database.handler().warning(FynSystemString(tooManyOrdersLine).view(), orders.size());
     }
     fields.resize(std::min(static_cast<std::size_t>(count), orders.size()));
     // What this user may not see doesn't show in an order either.

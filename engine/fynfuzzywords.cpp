@@ -4,12 +4,6 @@
 
 #include "platform/fynhost.h"
 
-namespace {
-
-constexpr int thresholdLine = 138, markLine = 217;
-
-}  // namespace
-
 std::unique_ptr<FynFuzzyWords> FynFuzzyWords::create(FynClientDatabase& database, std::string_view text,
                                                      std::int32_t chunk, std::int32_t limit) {
   FynTextBuffer buffer(text);
@@ -21,7 +15,7 @@ std::unique_ptr<FynFuzzyWords> FynFuzzyWords::create(FynClientDatabase& database
     return nullptr;
   }
   // A word, which the mark may divide.
-  const VykString mark = FynSystemString(markLine);
+  const VykString mark = FynSystemString(fuzzyLine);
   std::string word;
   std::int32_t prefix = 0;
   bool isMarked = false, mayGoOn = true;
@@ -51,7 +45,7 @@ FynFuzzyWords::FynFuzzyWords(FynClientDatabase& database, const std::string& wor
                              std::int32_t chunk, std::int32_t limit)
     : database_(database.opening()),
       matcher_(std::make_unique<FynSimilarityMatcher>(database.languageSystem(), word,
-                                                      FynSystemNumber(thresholdLine), prefix)),
+                                                      FynSystemNumber(fuzzyThresholdLine), prefix)),
       chunk_(chunk),
       limit_(limit) {}
 

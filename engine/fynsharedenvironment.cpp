@@ -9,7 +9,6 @@
 namespace {
 
 constexpr const char* defaultsFile = "defaults.fyn";
-constexpr int poolSizesLine = 9;
 constexpr int interfaceVersion = 24, oldestBuild = 309;
 
 // "24.00.309": the version of the interface, 0, and the build of the defaults file. An older build will do.

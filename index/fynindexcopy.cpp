@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int progressLine = 101, noProgressLine = 294;
 constexpr std::int32_t highestNumber = 999'999'999;  // in lists of numbers
 
 // The postings of a list that are copied.
@@ -60,7 +59,7 @@ VykMsg* FynIndexCopy::copyWords(FynPloChomper& writer, FynInterrupt& interrupt) 
     if (VykMsg* cause = makesNumbers ? addNumbers(words.key(), words.value()) : nullptr) return cause;
     if (interrupt.isAsked()) return VykError(QE2_INVFILE_USER_ABORTED);
     if (showsProgress && (done % 1024 == 0 || done == count)) {
-      sMessage(fynInformation, FynSystemString(progressLine).view(), done * 100 / count);
+      sMessage(fynInformation, FynSystemString(copyingIndexLine).view(), done * 100 / count);
     }
     if (VykMsg* cause = words.next()) return cause;
   }

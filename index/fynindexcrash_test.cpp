@@ -17,8 +17,11 @@ namespace {
 struct SmallPieces : FynHost {
   SmallPieces() { install(this); }
   ~SmallPieces() override { install(nullptr); }
-  VykString systemString(int line) const override {
-    return line == 291 ? "1" : line == 298 ? "8" : line == 299 ? "200" : "";
+  VykString systemString(FynSystemLine line) const override {
+    return line == numberListsLine     ? "1"
+           : line == smallPostingsLine ? "8"
+           : line == pagePostingsLine  ? "200"
+                                       : "";
   }
 };
 

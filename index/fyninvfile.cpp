@@ -12,7 +12,6 @@ namespace {
 
 constexpr std::uint32_t majorVersion = 2, minorVersion = 1;
 constexpr std::size_t oldStateSize = 16, stateSize = 33;
-constexpr int numbersLine = 291;
 constexpr std::uint16_t longest = 255;  // key and value
 constexpr std::uint32_t firstBlockSize = 1024;
 
@@ -40,7 +39,7 @@ bool isList(std::string_view key) {
 
 FynInvFile::FynInvFile(const VykString& name, FynPageManager& postings, FynPageManager& dictionary,
                        std::uint16_t blockSize, std::uint16_t nodeSize, std::int32_t memory)
-    : name_(name), postings_(postings), lists_(FynSystemNumber(numbersLine, 0) != 0 ? 3 : 1) {
+    : name_(name), postings_(postings), lists_(FynSystemNumber(numberListsLine, 0) != 0 ? 3 : 1) {
   dictionary_.reset(
       new FynBTreeFile(dictionaryName(name), &dictionary, longest, longest, blockSize, nodeSize, memory));
   VykMsg* cause = checkDictionary(QE2_INVFILE_1357);

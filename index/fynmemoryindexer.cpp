@@ -13,19 +13,16 @@
 
 namespace {
 
-constexpr int progressLine = 99, segmentLine = 292, noProgressLine = 294, memoryLine = 295;
-constexpr int arityWhileAddingLine = 296, arityAtEndLine = 297;
-
 std::size_t memoryFor(const FynMemoryIndexer::Options& options) {
   if (options.memory != 0) return options.memory;
-  return static_cast<std::size_t>(std::max(FynSystemNumber(memoryLine), 0));
+  return static_cast<std::size_t>(std::max(FynSystemNumber(indexMemoryLine), 0));
 }
 
 bool isField(int number) {
   return number >= 1 && number <= 255;
 }
 
-std::size_t arityOf(int line) {
+std::size_t arityOf(FynSystemLine line) {
   return static_cast<std::size_t>(std::clamp(FynSystemNumber(line, 16), 2, 64));
 }
 
@@ -259,7 +256,7 @@ VykMsg* FynMemoryIndexer::writeIndex(FynWordSource& words, std::size_t wordCount
       if (interrupt_ && interrupt_->isAsked()) return VykError(VYK_INTERRUPT);
       const std::size_t percent =
           std::min<std::size_t>(done * 100 / std::max<std::size_t>(wordCount, 1) + 1, 100);
-      if (showsProgress) sMessage(fynInformation, FynSystemString(progressLine).view(), percent);
+      if (showsProgress) sMessage(fynInformation, FynSystemString(writingIndexLine).view(), percent);
     }
     std::string_view stored;
     if (VykMsg* cause = index_.find(words.key(), stored)) return cause;

@@ -36,7 +36,7 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   struct Options {
     std::int32_t indexSize = full;
     bool stem = false, decompound = false;
-    std::size_t memory = 0;  // 0: as line 295 of the defaults file says
+    std::size_t memory = 0;  // 0: as the defaults file says
   };
 
   FynMemoryIndexer(FynInvFile& index, FynLanguageSystem& languageSystem, const Options& options,

@@ -123,7 +123,7 @@ class TestIndex {
 struct Settings : FynHost {
   Settings() { install(this); }
   ~Settings() override { install(nullptr); }
-  VykString systemString(int line) const override {
+  VykString systemString(FynSystemLine line) const override {
     const auto found = lines.find(line);
     return found == lines.end() ? "" : VykString(found->second);
   }
@@ -209,11 +209,11 @@ TEST(IndexHistory, LeavesWhatAFreshIndexHas) {
     SCOPED_TRACE(seed);
     RandomData random(seed);
     Settings settings;
-    settings.lines[291] = std::to_string(seed / 4 % 2);     // numeric lists
-    settings.lines[296] = std::to_string(random.below(5));  // arities
-    settings.lines[297] = std::to_string(random.below(5));
-    settings.lines[298] = std::to_string(1 + random.below(100));  // limits of pieces
-    settings.lines[299] = std::to_string(64 << random.below(6));
+    settings.lines[numberListsLine] = std::to_string(seed / 4 % 2);
+    settings.lines[arityWhileAddingLine] = std::to_string(random.below(5));
+    settings.lines[arityAtEndLine] = std::to_string(random.below(5));
+    settings.lines[smallPostingsLine] = std::to_string(1 + random.below(100));
+    settings.lines[pagePostingsLine] = std::to_string(64 << random.below(6));
     const FynMemoryIndexer::Options options{static_cast<std::int32_t>(seed % 4), false, false,
                                             random.below(3) == 0 ? 1U << 20 : 48U << 10};
     TestIndex history(options), fresh(options);

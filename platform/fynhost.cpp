@@ -17,7 +17,7 @@ void FynHost::install(const FynHost* host) {
   installed = host ? host : &withoutEngine;
 }
 
-std::int32_t FynSystemNumber(int line, std::int32_t missing) {
+std::int32_t FynSystemNumber(FynSystemLine line, std::int32_t missing) {
   const VykString text = FynSystemString(line);
   const char* const end = text.data() + text.length();
   std::int32_t number = 0;
@@ -25,7 +25,7 @@ std::int32_t FynSystemNumber(int line, std::int32_t missing) {
   return error == std::errc() && rest == end ? number : missing;
 }
 
-bool FynSystemYes(int line) {
+bool FynSystemYes(FynSystemLine line) {
   const VykString text = FynSystemString(line);
   return text[0] == 'Y' || text[0] == 'y';
 }

@@ -9,6 +9,7 @@
 
 #include "platform/export.h"
 #include "platform/vykstring.h"
+#include "resources/defaults.h"
 
 class FynObject;
 struct FynLinkedListCore;
@@ -21,7 +22,7 @@ class FynHost {
   virtual VykString libraryDirectory() const { return {}; }
   virtual VykString temporaryDirectory() const { return {}; }
   // Line n of the defaults file, counted from 0; empty when it has no such line.
-  virtual VykString systemString(int /*line*/) const { return {}; }
+  virtual VykString systemString(FynSystemLine /*line*/) const { return {}; }
   // The setting whose key is the text of this catalog code, or `missing`.
   virtual std::int32_t systemNumber(std::int32_t /*keyCode*/, std::int32_t missing) const { return missing; }
   // The upper-case form of a byte under the 8-bit case map; the byte itself when it has none.
@@ -34,10 +35,10 @@ class FynHost {
   static void install(const FynHost* host);
 };
 
-inline VykString FynSystemString(int line) {
+inline VykString FynSystemString(FynSystemLine line) {
   return FynHost::current().systemString(line);
 }
 // The same line as a number; `missing` when it is none.
-std::int32_t FynSystemNumber(int line, std::int32_t missing = 0);
+std::int32_t FynSystemNumber(FynSystemLine line, std::int32_t missing = 0);
 // Whether it says yes: it begins with a Y, in either case.
-bool FynSystemYes(int line);
+bool FynSystemYes(FynSystemLine line);

@@ -49,7 +49,7 @@ class FileSorter {
     for (std::size_t left = blocks; left > 0; left /= mergeOrder) ++passes;
     VykReportInfo(VykError(FYN_SORT_PASSES, passes));
     expected_ = passes * recordsPerBlock_ * blocks;
-    progress_ = FynSystemString(117);
+    progress_ = FynSystemString(sortingLine);
   }
 
   bool sort() {

@@ -129,7 +129,7 @@ TEST_F(SortFile, StopsWhenAskedAndRunsOneAtATime) {
 
 TEST_F(SortFile, TellsHowFarItIs) {
   struct Host : FynHost {
-    VykString systemString(int line) const override { return line == 117 ? "%ld%% " : ""; }
+    VykString systemString(FynSystemLine line) const override { return line == sortingLine ? "%ld%% " : ""; }
   } const host;
   FynHost::install(&host);
   ClientMessages messages;

@@ -135,13 +135,13 @@ enum FynSystemLine : int {
   beginAnyLine = 218,           // query: {oil sea}
   endAnyLine = 219,             // query: the other end
   queryMemoryLine = 220,        // not used
-  openListsLine = 221,          // words of a pattern whose postings are read side by side, 10 or more
+  mostListsLine = 221,          // words of a pattern whose postings are read side by side, 10 or more
   alignmentLine = 222,          // bytes: a power of two; each size of pages divides it or is a multiple
   initialSizeLine = 223,        // KB: the files of a database are never shorter
   nameBlocksLine = 224,         // bytes of a leaf and of a node in the list of containers
   locationBlocksLine = 225,     // bytes of a leaf and of a node in the list of documents
   phraseLine = 226,             // query: "white whale"
-  usesThesaurusLine = 227,      // switch: every word of a query also stands for its synonyms
+  thesaurusLine = 227,          // switch: every word of a query also stands for its synonyms
   notSameLine = 232,            // query: whale notsame oil
   nearLine = 234,               // query: ship near white
   nearByLine = 235,             // query: ship near/3 whale

@@ -128,7 +128,7 @@ VykMsg* FynDefFileParser::keywordLine(std::string_view text, int line, bool& rec
   if (is(keyword, SCHEMA_KEY_PostMax)) return number(SCHEMA_KEY_PostMax, 0, value, 0);
 
   warningOnly = true;
-  if (is(keyword, SCHEMA_KEY_VYK_EXTENSION) && FynSystemYes(11)) {
+  if (is(keyword, SCHEMA_KEY_VYK_EXTENSION) && FynSystemYes(ownSettingsLine)) {
     return simpleValue(VykString(FynTakeWord(rest, listSeparators)), preference, value);
   }
   return VykError(SCHEMA_DB_KEYWORD_UNKNOWN, keyword, value.text, line);

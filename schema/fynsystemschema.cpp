@@ -13,8 +13,6 @@ namespace {
 
 constexpr int resourceSlot = 2;
 constexpr std::size_t mostLines = 301;
-constexpr int nullMarkerLine = 149;
-constexpr int defaultOperatorLine = 3;
 
 enum class Form { text, yesNo, number, numbers, thesaurus };
 
@@ -27,69 +25,69 @@ constexpr struct {
   Form form;
   std::uint32_t flags = 0;
 } bindings[] = {
-    {2, SCHEMA_KEY_SchemaVersion, Form::text},
-    {3, SCHEMA_KEY_DefSearchOp, Form::text, preferred},
-    {6, SCHEMA_KEY_MaxSrcFilesCached, Form::number},
-    {8, SCHEMA_KEY_DbCacheBytes, Form::number},
-    {10, SCHEMA_KEY_StdRecBackReadBytes, Form::numbers},
-    {15, SCHEMA_KEY_FileExtendKB, Form::number},
-    {17, SCHEMA_KEY_MsWordKeyStr, Form::numbers},
-    {63, SCHEMA_KEY_EstLengthRead, Form::number},
-    {65, SCHEMA_KEY_FileLock, Form::yesNo},
-    {76, SCHEMA_KEY_IndexBlockSize, Form::number, persistent},
-    {81, SCHEMA_KEY_StopWordFile, Form::text},
-    {89, SCHEMA_KEY_TempFileQuery, Form::text},
-    {104, SCHEMA_KEY_IndexStemming, Form::yesNo, persistent},
-    {119, SCHEMA_KEY_ChunkSizeDynArray, Form::number},
-    {122, SCHEMA_KEY_ChunkSizeDCache, Form::number},
-    {123, SCHEMA_KEY_ChunkSizeNameVal, Form::number},
-    {124, SCHEMA_KEY_ChunkSizeQHist, Form::number},
-    {127, SCHEMA_KEY_ChunkSizeDomains, Form::number},
-    {128, SCHEMA_KEY_ChunkSizeDbList, Form::number},
-    {130, SCHEMA_KEY_APICallAuditing, Form::yesNo},
-    {131, SCHEMA_KEY_TempFileOverflow, Form::text},
-    {137, SCHEMA_KEY_FuzzyBytesDb, Form::number},
-    {138, SCHEMA_KEY_FuzzyThreshold, Form::number},
-    {175, SCHEMA_KEY_PageSetsLoc, Form::numbers},
-    {176, SCHEMA_KEY_PageSetsDic, Form::numbers},
-    {177, SCHEMA_KEY_DicBlockSizeInv, Form::numbers},
-    {180, SCHEMA_KEY_Encrypted, Form::yesNo, persistent},
-    {182, SCHEMA_KEY_Thesaurus, Form::thesaurus, preferred},
-    {185, SCHEMA_KEY_HideFieldLabels, Form::yesNo, preferred},
-    {190, SCHEMA_KEY_AdminPassword, Form::text},
-    {198, SCHEMA_KEY_MaxQueryDocWords, Form::number},
-    {199, SCHEMA_KEY_MinQueryDocWords, Form::number},
-    {200, SCHEMA_KEY_MaxQueryDocPercent, Form::number},
-    {202, SCHEMA_KEY_MaxExpandDocWords, Form::number},
-    {204, SCHEMA_KEY_MinExpandWordOccur, Form::number},
-    {207, SCHEMA_KEY_MinExpandDbWords, Form::number},
-    {209, SCHEMA_KEY_MaxExpandWordInclude, Form::number},
-    {220, SCHEMA_KEY_QueryMemMax, Form::number},
-    {222, SCHEMA_KEY_PgMngrAlignSize, Form::number},
-    {223, SCHEMA_KEY_FileInitKB, Form::number},
-    {224, SCHEMA_KEY_CntnrBlockSize, Form::numbers},
-    {225, SCHEMA_KEY_LocBlockSize, Form::numbers},
-    {227, SCHEMA_KEY_ThesaurusOn, Form::yesNo},
-    {238, SCHEMA_KEY_HitLinesDocTop, Form::number},
-    {239, SCHEMA_KEY_HitLinesPerRec, Form::number},
-    {240, SCHEMA_KEY_HitLinesPerField, Form::number},
-    {257, SCHEMA_KEY_HyperDocTopLines, Form::number},
-    {264, SCHEMA_KEY_CharMap_128_191, Form::text},
-    {265, SCHEMA_KEY_CharMap_192_255, Form::text},
-    {270, SCHEMA_KEY_TempFileSortHits, Form::text},
-    {272, SCHEMA_KEY_PostMax, Form::number},
-    {273, SCHEMA_KEY_SortHitsBlocks, Form::number},
-    {287, SCHEMA_KEY_QueryStemming, Form::yesNo, preferred},
-    {290, SCHEMA_KEY_PgMngrPageSizes, Form::numbers},
-    {291, SCHEMA_KEY_NumericPostLists, Form::number},
-    {292, SCHEMA_KEY_SegFileSize, Form::number},
-    {294, SCHEMA_KEY_NoProgressMsg, Form::yesNo},
-    {295, SCHEMA_KEY_IndexMemMax, Form::number},
-    {296, SCHEMA_KEY_MergeArityCreate, Form::number},
-    {297, SCHEMA_KEY_MergeArityAppend, Form::number},
-    {298, SCHEMA_KEY_MaxSmallPost, Form::number},
-    {299, SCHEMA_KEY_MaxMediumPost, Form::number},
-    {300, SCHEMA_KEY_SharpS, Form::number},
+    {versionLine, SCHEMA_KEY_SchemaVersion, Form::text},
+    {defaultOperatorLine, SCHEMA_KEY_DefSearchOp, Form::text, preferred},
+    {openFilesLine, SCHEMA_KEY_MaxSrcFilesCached, Form::number},
+    {pageMemoryLine, SCHEMA_KEY_DbCacheBytes, Form::number},
+    {readBufferLine, SCHEMA_KEY_StdRecBackReadBytes, Form::numbers},
+    {extensionLine, SCHEMA_KEY_FileExtendKB, Form::number},
+    {wordVersionsLine, SCHEMA_KEY_MsWordKeyStr, Form::numbers},
+    {lineLengthLine, SCHEMA_KEY_EstLengthRead, Form::number},
+    {fileLockLine, SCHEMA_KEY_FileLock, Form::yesNo},
+    {indexBlockLine, SCHEMA_KEY_IndexBlockSize, Form::number, persistent},
+    {stopWordFileLine, SCHEMA_KEY_StopWordFile, Form::text},
+    {queryFileLine, SCHEMA_KEY_TempFileQuery, Form::text},
+    {indexStemmingLine, SCHEMA_KEY_IndexStemming, Form::yesNo, persistent},
+    {arrayChunkLine, SCHEMA_KEY_ChunkSizeDynArray, Form::number},
+    {cacheChunkLine, SCHEMA_KEY_ChunkSizeDCache, Form::number},
+    {namesChunkLine, SCHEMA_KEY_ChunkSizeNameVal, Form::number},
+    {historyChunkLine, SCHEMA_KEY_ChunkSizeQHist, Form::number},
+    {domainsChunkLine, SCHEMA_KEY_ChunkSizeDomains, Form::number},
+    {listChunkLine, SCHEMA_KEY_ChunkSizeDbList, Form::number},
+    {auditingLine, SCHEMA_KEY_APICallAuditing, Form::yesNo},
+    {overflowFileLine, SCHEMA_KEY_TempFileOverflow, Form::text},
+    {fuzzyChunkLine, SCHEMA_KEY_FuzzyBytesDb, Form::number},
+    {fuzzyThresholdLine, SCHEMA_KEY_FuzzyThreshold, Form::number},
+    {keyPagesLine, SCHEMA_KEY_PageSetsLoc, Form::numbers},
+    {wordPagesLine, SCHEMA_KEY_PageSetsDic, Form::numbers},
+    {wordBlockLine, SCHEMA_KEY_DicBlockSizeInv, Form::numbers},
+    {encryptedLine, SCHEMA_KEY_Encrypted, Form::yesNo, persistent},
+    {thesaurusFileLine, SCHEMA_KEY_Thesaurus, Form::thesaurus, preferred},
+    {hidesLabelsLine, SCHEMA_KEY_HideFieldLabels, Form::yesNo, preferred},
+    {adminPasswordLine, SCHEMA_KEY_AdminPassword, Form::text},
+    {likeWordsLine, SCHEMA_KEY_MaxQueryDocWords, Form::number},
+    {likeLeastLine, SCHEMA_KEY_MinQueryDocWords, Form::number},
+    {mostPlacesLine, SCHEMA_KEY_MaxQueryDocPercent, Form::number},
+    {newWordsLine, SCHEMA_KEY_MaxExpandDocWords, Form::number},
+    {feedbackLeastLine, SCHEMA_KEY_MinExpandWordOccur, Form::number},
+    {feedbackCountLine, SCHEMA_KEY_MinExpandDbWords, Form::number},
+    {feedbackWordsLine, SCHEMA_KEY_MaxExpandWordInclude, Form::number},
+    {queryMemoryLine, SCHEMA_KEY_QueryMemMax, Form::number},
+    {alignmentLine, SCHEMA_KEY_PgMngrAlignSize, Form::number},
+    {initialSizeLine, SCHEMA_KEY_FileInitKB, Form::number},
+    {nameBlocksLine, SCHEMA_KEY_CntnrBlockSize, Form::numbers},
+    {locationBlocksLine, SCHEMA_KEY_LocBlockSize, Form::numbers},
+    {thesaurusLine, SCHEMA_KEY_ThesaurusOn, Form::yesNo},
+    {titleScanLine, SCHEMA_KEY_HitLinesDocTop, Form::number},
+    {titleLinesLine, SCHEMA_KEY_HitLinesPerRec, Form::number},
+    {titleRunLine, SCHEMA_KEY_HitLinesPerField, Form::number},
+    {referenceScanLine, SCHEMA_KEY_HyperDocTopLines, Form::number},
+    {upperCase128Line, SCHEMA_KEY_CharMap_128_191, Form::text},
+    {upperCase192Line, SCHEMA_KEY_CharMap_192_255, Form::text},
+    {sortFileLine, SCHEMA_KEY_TempFileSortHits, Form::text},
+    {hitsInMemoryLine, SCHEMA_KEY_PostMax, Form::number},
+    {sortBlocksLine, SCHEMA_KEY_SortHitsBlocks, Form::number},
+    {queryStemmingLine, SCHEMA_KEY_QueryStemming, Form::yesNo, preferred},
+    {pageSizesLine, SCHEMA_KEY_PgMngrPageSizes, Form::numbers},
+    {numberListsLine, SCHEMA_KEY_NumericPostLists, Form::number},
+    {segmentLine, SCHEMA_KEY_SegFileSize, Form::number},
+    {noProgressLine, SCHEMA_KEY_NoProgressMsg, Form::yesNo},
+    {indexMemoryLine, SCHEMA_KEY_IndexMemMax, Form::number},
+    {arityWhileAddingLine, SCHEMA_KEY_MergeArityCreate, Form::number},
+    {arityAtEndLine, SCHEMA_KEY_MergeArityAppend, Form::number},
+    {smallPostingsLine, SCHEMA_KEY_MaxSmallPost, Form::number},
+    {pagePostingsLine, SCHEMA_KEY_MaxMediumPost, Form::number},
+    {sharpSLine, SCHEMA_KEY_SharpS, Form::number},
 };
 
 }  // namespace
@@ -168,29 +166,30 @@ void FynSystemSchema::bindKeys() {
     }
   }
   // These lines read like values of a definition file. The fields come before the lists that name them.
-  for (const int line : {33, 167, 179, 181, 183, 184}) {
+  for (const FynSystemLine line :
+       {languageLine, indexSizeLine, hitListLine, fieldsLine, partitionLine, fieldListLine}) {
     if (!boundText(line).empty()) bindLine(parser, line);
   }
   root() = parser.result();
 }
 
-void FynSystemSchema::bindLine(FynDefFileParser& parser, int line) {
+void FynSystemSchema::bindLine(FynDefFileParser& parser, FynSystemLine line) {
   const FynDefFileParser::Value value{boundText(line), line};
   bool isField = false;
   switch (line) {
-    case 33:
+    case languageLine:
       parser.tokenizer(value);
       break;
-    case 167:
+    case indexSizeLine:
       parser.indexSize(value);
       break;
-    case 179:
+    case hitListLine:
       parser.hitList(value);
       break;
-    case 181:
+    case fieldsLine:
       parser.fieldDefinition(value.text, line, isField);
       break;
-    case 183:
+    case partitionLine:
       parser.partition(value);
       break;
     default:
@@ -205,7 +204,7 @@ VykMsg* FynSystemSchema::checkDefaults() {
   constexpr struct {
     int line;
     std::int32_t number;
-  } operators[] = {{53, 1}, {56, 2}, {54, 0}, {234, 3}, {236, 4}};
+  } operators[] = {{orLine, 1}, {adjacentLine, 2}, {andLine, 0}, {nearLine, 3}, {sameLine, 4}};
   const auto found = std::find_if(std::begin(operators), std::end(operators), [&](const auto& known) {
     return word.compareTo(string(known.line), true) == 0;
   });
@@ -219,7 +218,7 @@ VykMsg* FynSystemSchema::checkDefaults() {
   return nullptr;
 }
 
-VykString FynSchemaHost::systemString(int line) const {
+VykString FynSchemaHost::systemString(FynSystemLine line) const {
   const FynSystemSchema* schema = FynGetSystemSchema();
   return schema ? schema->string(line) : VykString();
 }

@@ -28,7 +28,7 @@ class FynSystemSchema : public FynSchema {
  private:
   VykMsg* readFile();
   void bindKeys();
-  void bindLine(class FynDefFileParser& parser, int line);
+  void bindLine(class FynDefFileParser& parser, FynSystemLine line);
   VykMsg* checkDefaults();
   // The text of a bound line; empty when it equals the null marker.
   std::string_view boundText(int line) const;
@@ -44,7 +44,7 @@ FynSystemSchema* FynGetSystemSchema();
 // What the platform layer asks of the configuration. The engine adds the directories.
 class FynSchemaHost : public FynHost {
  public:
-  VykString systemString(int line) const override;
+  VykString systemString(FynSystemLine line) const override;
   std::int32_t systemNumber(std::int32_t keyCode, std::int32_t missing) const override;
   unsigned char upperCase(unsigned char byte) const override;
 };

@@ -34,27 +34,27 @@ class FynSystemSchemaTest : public testing::Test {
 };
 
 TEST_F(FynSystemSchemaTest, ServesLinesByNumberAndAsSettings) {
-  ASSERT_EQ(load({{8, "5000"},
-                  {10, "1024, 512"},
-                  {12, "The hits "},
-                  {65, "Y"},
-                  {104, "y"},
-                  {149, "NULL"},
-                  {81, "null"},
-                  {122, "many"},
-                  {181, "text (DS)"},
-                  {184, "short text"},
-                  {33, "english latin1"}}),
+  ASSERT_EQ(load({{pageMemoryLine, "5000"},
+                  {readBufferLine, "1024, 512"},
+                  {domainLeavesLine, "The hits "},
+                  {fileLockLine, "Y"},
+                  {indexStemmingLine, "y"},
+                  {nullMarkerLine, "NULL"},
+                  {stopWordFileLine, "null"},
+                  {cacheChunkLine, "many"},
+                  {fieldsLine, "text (DS)"},
+                  {fieldListLine, "short text"},
+                  {languageLine, "english latin1"}}),
             nullptr);
   EXPECT_EQ(schema_->string(12), "The hits ") << "blanks at the end belong to a text";
   EXPECT_EQ(schema_->string(500), "");
   EXPECT_EQ(FynGetSystemSchema(), schema_.get());
   const FynSchemaHost host;
   FynHost::install(&host);
-  EXPECT_EQ(FynSystemNumber(8, 1), 5000);
-  EXPECT_EQ(FynSystemNumber(10, 1), 1) << "a list is no number";
-  EXPECT_EQ(FynSystemNumber(9, 1), 1);
-  EXPECT_TRUE(FynSystemYes(65) && FynSystemYes(104) && !FynSystemYes(9));
+  EXPECT_EQ(FynSystemNumber(pageMemoryLine, 1), 5000);
+  EXPECT_EQ(FynSystemNumber(readBufferLine, 1), 1) << "a list is no number";
+  EXPECT_EQ(FynSystemNumber(poolSizesLine, 1), 1);
+  EXPECT_TRUE(FynSystemYes(fileLockLine) && FynSystemYes(indexStemmingLine) && !FynSystemYes(poolSizesLine));
   FynHost::install(nullptr);
 
   EXPECT_EQ(schema_->value(SCHEMA_KEY_DbCacheBytes).number(), 5000);
@@ -76,9 +76,13 @@ TEST_F(FynSystemSchemaTest, KeepsLimitsAndTheDefaultOperator) {
                {"near", "1000000", 3, 1000000},
                {"what", "2000000", 1, 1000000}};
   for (const auto& c : cases) {
-    ASSERT_EQ(
-        load({{3, c.operatorWord}, {53, "or"}, {54, "and"}, {56, "adj"}, {234, "near"}, {272, c.postMax}}),
-        nullptr);
+    ASSERT_EQ(load({{defaultOperatorLine, c.operatorWord},
+                    {orLine, "or"},
+                    {andLine, "and"},
+                    {adjacentLine, "adj"},
+                    {nearLine, "near"},
+                    {hitsInMemoryLine, c.postMax}}),
+              nullptr);
     EXPECT_EQ(schema_->defSearchOp(), c.expectedOperator) << c.operatorWord;
     EXPECT_EQ(schema_->postMax(), c.expectedPostMax) << c.postMax;
     schema_ = {};
@@ -97,7 +101,7 @@ TEST_F(FynSystemSchemaTest, RefusesAFileThatIsMissingOrTooLong) {
 }
 
 TEST_F(FynSystemSchemaTest, LayersFallBackAndHandOnWhatIsPersistent) {
-  ASSERT_EQ(load({{104, "Y"}, {8, "5000"}}), nullptr);
+  ASSERT_EQ(load({{indexStemmingLine, "Y"}, {pageMemoryLine, "5000"}}), nullptr);
   const VykPointer<FynEnvironmentSchema> environment(new FynEnvironmentSchema(schema_.get()));
   EXPECT_TRUE(environment->isIndexStemming());
   EXPECT_EQ(environment->persistentEntries().count(), 1u) << "line 8 is for the system alone";
@@ -163,19 +167,23 @@ TEST(DefaultsFile, HoldsEveryLineThatTheEngineReads) {
     int least, most;
     std::vector<int> lines;
   } limits[] = {
-      {1, any, {6, 8, 10, 15, 63, 119, 122, 123, 124, 127, 128, 222, 223, 292, 295, 299}},
-      {2, any, {199, 273, 296}},
-      {3, any, {297}},
-      {10, any, {221}},
-      {84, any, {137}},
-      {0, 3, {80}},
-      {1, 19, {83}},
-      {1, 200, {298}},
-      {1, 999, {138}},
-      {1, 32767, {224, 225}},
-      {1, 64511, {177}},
-      {1000, 1000000, {272}},
-      {1, 100000000, {220}},
+      {1,
+       any,
+       {openFilesLine, pageMemoryLine, readBufferLine, extensionLine, lineLengthLine, arrayChunkLine,
+        cacheChunkLine, namesChunkLine, historyChunkLine, domainsChunkLine, listChunkLine, alignmentLine,
+        initialSizeLine, segmentLine, indexMemoryLine, pagePostingsLine}},
+      {2, any, {likeLeastLine, sortBlocksLine, arityWhileAddingLine}},
+      {3, any, {arityAtEndLine}},
+      {10, any, {mostListsLine}},
+      {84, any, {fuzzyChunkLine}},
+      {0, 3, {scoringLine}},
+      {1, 19, {mostCountedLine}},
+      {1, 200, {smallPostingsLine}},
+      {1, 999, {fuzzyThresholdLine}},
+      {1, 32767, {nameBlocksLine, locationBlocksLine}},
+      {1, 64511, {wordBlockLine}},
+      {1000, 1000000, {hitsInMemoryLine}},
+      {1, 100000000, {queryMemoryLine}},
   };
   for (const auto& limit : limits) {
     for (const int n : limit.lines) {
@@ -201,7 +209,9 @@ TEST(DefaultsFile, HoldsEveryLineThatTheEngineReads) {
   }
 
   // Yes or no.
-  for (const int n : {11, 24, 31, 65, 84, 104, 130, 180, 185, 227, 287, 294}) {
+  for (const int n :
+       {ownSettingsLine, releasesMemoryLine, leavesDeadLine, fileLockLine, indexStemmingLine, auditingLine,
+        encryptedLine, hidesLabelsLine, thesaurusLine, queryStemmingLine, noProgressLine}) {
     EXPECT_TRUE(schema->string(n) == "Y" || schema->string(n) == "N") << n;
   }
 

@@ -47,7 +47,7 @@ class TestClient final : public FynClient, private FynSchemaHost {
     explicit Environment(FynErrorHandler* handler) : FynObject(handler) {}
   };
 
-  VykString systemString(int line) const override {
+  VykString systemString(FynSystemLine line) const override {
     const auto found = systemLines.find(line);
     return found == systemLines.end() ? FynSchemaHost::systemString(line) : VykString(found->second);
   }

@@ -15,7 +15,7 @@ namespace {
 
 // The sizes for VykFileBuffer: two numbers.
 void readBufferSizes(std::size_t& size, std::size_t& lookBehind) {
-  const VykString text = FynSystemString(10);
+  const VykString text = FynSystemString(readBufferLine);
   char* rest = nullptr;
   size = std::strtoul(text.c_str(), &rest, 10);
   lookBehind = std::strtoul(rest, nullptr, 10);
@@ -23,7 +23,7 @@ void readBufferSizes(std::size_t& size, std::size_t& lookBehind) {
 }
 
 struct SharedFiles {
-  FynTextFileCache cache{static_cast<std::size_t>(std::max(FynSystemNumber(6, 20), 0))};
+  FynTextFileCache cache{static_cast<std::size_t>(std::max(FynSystemNumber(openFilesLine, 20), 0))};
   // What was opened last, and in which look.
   VykString path;
   std::uint32_t look = 0;

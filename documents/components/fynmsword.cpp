@@ -10,7 +10,7 @@ namespace {
 
 // Pairs of numbers with commas between them.
 bool isAccepted(std::uint32_t identifier, std::uint32_t version) {
-  const VykString pairs = FynSystemString(17);
+  const VykString pairs = FynSystemString(wordVersionsLine);
   const char* rest = pairs.c_str();
   const auto next = [&](std::uint32_t& number) {
     char* end = nullptr;
@@ -41,7 +41,7 @@ FynMSWord::FynMSWord(FynErrorHandler* handler, const FynRecordKeys& keys, FynDat
     return;
   }
   if (littleEndian(header.substr(10, 2)) & savedInParts) {
-    const VykString text = FynSystemString(18);
+    const VykString text = FynSystemString(fastSavedLine);
     report ? handler->warning("%s", text) : handler->information("%s", text);
     handler->internal(4367, container());
   }

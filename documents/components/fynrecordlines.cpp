@@ -18,7 +18,7 @@ FynRecordLines::FynRecordLines(FynErrorHandler* handler, const char* pairs, cons
     handler->internal(4234);
   } else if (piece_.capacity() < pieceSize) {
     handler->internal(4236);
-    handler->warning("%s", FynSystemString(245));
+    handler->warning("%s", FynSystemString(noMemoryLine));
   } else {
     if (record_->hardCr() && record_->width() > 1) width_ = record_->width();
     return;
@@ -33,7 +33,7 @@ std::int32_t FynRecordLines::nextField() {
 
 std::int32_t FynRecordLines::countLines() {
   if (knownLines() >= 0) return knownLines();
-  const std::int32_t lineLength = std::max(FynSystemNumber(63, 60), 0) + 1;
+  const std::int32_t lineLength = std::max(FynSystemNumber(lineLengthLine, 60), 0) + 1;
   return std::max(record_->size(), 0) / lineLength;
 }
 

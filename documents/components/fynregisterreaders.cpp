@@ -45,17 +45,19 @@ FynView createFieldLines(FynErrorHandler* handler, const FynView& lower) {
 }
 
 FynView createTitles(FynErrorHandler* handler, const FynView& lower) {
-  const FynSummaryView::Limits limits = {FynSystemNumber(238, 100), FynSystemNumber(239, 5),
-                                         FynSystemNumber(240, 2)};
+  const FynSummaryView::Limits limits = {FynSystemNumber(titleScanLine, 100),
+                                         FynSystemNumber(titleLinesLine, 5),
+                                         FynSystemNumber(titleRunLine, 2)};
   return reported(handler, 3000,
                   FynViewOf(new FynSummaryView(handler, "FYN_TEXT_LINES_PROTOCOL/FYN_TITLE_POL", lower,
                                                &FynField::title, limits)));
 }
 
 FynView createReferences(FynErrorHandler* handler, const FynView& lower) {
-  return reported(handler, 3000,
-                  FynViewOf(new FynSummaryView(handler, "FYN_TEXT_LINES_PROTOCOL/FYN_HYPER_POL", lower,
-                                               &FynField::hypertext, {FynSystemNumber(257, 200)})));
+  return reported(
+      handler, 3000,
+      FynViewOf(new FynSummaryView(handler, "FYN_TEXT_LINES_PROTOCOL/FYN_HYPER_POL", lower,
+                                   &FynField::hypertext, {FynSystemNumber(referenceScanLine, 200)})));
 }
 
 FynView createRecordLines(FynErrorHandler* handler, const FynView& lower) {
@@ -123,12 +125,12 @@ void loadReaderLibrary(FynObject* environment, std::string_view name) {
     return;
   }
   if (library) ::dlclose(library);
-  environment->errHandler()->warning("%s", FynSystemString(35));
+  environment->errHandler()->warning("%s", FynSystemString(noReaderLibraryLine));
   environment->errHandler()->internal(355, name, entry);
 }
 
 void loadReaderLibraries(FynObject* environment) {
-  const VykString names = FynSystemString(27);
+  const VykString names = FynSystemString(readerLibrariesLine);
   if (names.compareTo("NULL", true) == 0 || names.compareTo("(null)", true) == 0) return;
   constexpr std::string_view separators = " ,\t";
   std::string_view rest = names;
@@ -160,7 +162,7 @@ void FynRegisterReaders(FynObject* environment) {
   FynErrorHandler* handler = environment->errHandler();
   clients().push_back(handler);
   if (clients().size() > 1) return;
-  const VykString wanted = FynSystemString(32);
+  const VykString wanted = FynSystemString(formatsLine);
   for (const auto& format : formats) {
     if (wanted.find(format.name) != VykString::npos && !format.make(handler))
       handler->internal(format.failure);

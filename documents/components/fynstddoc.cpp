@@ -41,7 +41,7 @@ FynStddoc::FynStddoc(FynErrorHandler* handler, const FynRecordKeys& keys, FynDat
                      std::int32_t docid, FynEncrypter* encrypter, bool report)
     : FynAbstractRCAReader(handler, database, docid),
       container_(FynRecordKeys::nameIn(keys.cntnr())),
-      endTag_(database->languageSystem().canonicalName(FynSystemString(29))),
+      endTag_(database->languageSystem().canonicalName(FynSystemString(endTagLine))),
       start_(keys.recNumber(0)),
       length_(keys.recNumber(1)),
       line_(lineSize),

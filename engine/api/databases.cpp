@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int nameTakenLine = 73;
-
 std::int32_t countOf(const FynEnvironment& environment) {
   return static_cast<std::int32_t>(environment.databases().size());
 }

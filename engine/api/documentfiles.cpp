@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr int formatLine = 141, noReaderLine = 142, cannotCutLine = 145;
 constexpr std::uint64_t longestFile = 0xffffffff;  // that storage keys can hold
 
 }  // namespace

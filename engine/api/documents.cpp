@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr int unknownFormatLine = 121, noReaderLine = 142;
-
 // Adds the documents of a part of a file under ids from the given one on, or for 0 under new ones.
 int addRecords(iDB& database, std::string_view name, std::int32_t docid, std::uint32_t start,
                std::uint32_t end) {

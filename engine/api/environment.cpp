@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr int releasesMemoryLine = 24;
 constexpr unsigned interfaceMask = 0xffff0000;  // of the version; the rest may differ
 
 FynMessageCallbacks callbacksOf(const sINITtag& client) {

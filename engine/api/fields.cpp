@@ -10,9 +10,6 @@
 
 namespace {
 
-constexpr int searchLine = 13, displayLine = 14, needsColonLine = 48, tooManyLine = 60, titleLine = 143,
-              negationLine = 271;
-
 std::int32_t countOf(FynClientDatabase& database) {
   return static_cast<std::int32_t>(database.fields().size());
 }
@@ -64,9 +61,9 @@ bool isKeyword(std::string_view word, std::string_view keyword) {
 
 // What the keyword of an option is about; 0 for none.
 std::int32_t attributeOf(std::string_view word) {
-  if (isKeyword(word, FynSystemString(displayLine))) return SCHEMA_KEY_Display;
-  if (isKeyword(word, FynSystemString(searchLine))) return SCHEMA_KEY_Search;
-  return isKeyword(word, FynSystemString(titleLine)) ? SCHEMA_KEY_Title : 0;
+  if (isKeyword(word, FynSystemString(displayOptionLine))) return SCHEMA_KEY_Display;
+  if (isKeyword(word, FynSystemString(searchOptionLine))) return SCHEMA_KEY_Search;
+  return isKeyword(word, FynSystemString(titleOptionLine)) ? SCHEMA_KEY_Title : 0;
 }
 
 bool setFields(FynClientDatabase& database, std::int32_t attribute, bool on, std::string_view names) {
@@ -78,7 +75,7 @@ bool setFields(FynClientDatabase& database, std::int32_t attribute, bool on, std
   } else {
     count = FynParseFieldList(database.settings(), names, numbers);
     if (count > most) {
-      database.handler().warning(FynSystemString(tooManyLine).view(), most);
+      database.handler().warning(FynSystemString(tooManyFieldsLine).view(), most);
       count = most;
     }
   }

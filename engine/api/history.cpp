@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int noEntryLine = 110;
-
 VykMsg* setEntry(const FynEnvironment& environment, FynHitList& hits, const sHISTORYtag& entry) {
   // An application may still have the handle of a database that is gone.
   const auto isThis = [&entry](const auto& database) { return database.get() == entry.database; };

@@ -16,7 +16,6 @@
 namespace {
 
 constexpr std::string_view keyedClass = "FynStddoc";  // the one whose documents have fields of their own
-constexpr int noReaderLine = 142, quoteLine = 226;
 
 // The last field that is marked as one; 0 when there is none.
 std::int32_t keyField(FynClientDatabase& database) {
@@ -168,7 +167,7 @@ class KeyedDocuments {
 
   // The documents with that key; false when no word of it can be searched.
   bool find(const std::string& key, std::vector<Same>& found) {
-    const VykString quote = FynSystemString(quoteLine);
+    const VykString quote = FynSystemString(phraseLine);
     if (key.empty() || key.find(quote.view()) != key.npos) return false;
     FynQueryExpression query;
     FynDynArrayPointer hits;

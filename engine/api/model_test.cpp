@@ -40,7 +40,8 @@ struct TestDatabase : model::Database {
 class ModelTest : public ApiDatabaseTest {
  protected:
   // A pattern reads few lists at once, and a list has many pages.
-  ModelTest() : ApiDatabaseTest({{221, "10"}, {298, "8"}, {299, "64"}}) {}
+  ModelTest()
+      : ApiDatabaseTest({{mostListsLine, "10"}, {smallPostingsLine, "8"}, {pagePostingsLine, "64"}}) {}
   ~ModelTest() override {
     for (const TestDatabase& database : databases_) sCloseHeirDB(database.hierarchy);
   }

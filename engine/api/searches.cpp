@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr int memberFailedLine = 75, nothingToSortLine = 268;
-
 // The current hits of one or of several databases. Ranked ones of several are merged by their scores; others
 // come database by database.
 class CurrentHits {

@@ -5,11 +5,9 @@
 
 namespace {
 
-constexpr int noHeadersLine = 139, noHeaderLineLine = 140;
-
 // Runs a function on the header lines of a database.
 template <typename Function>
-int withHeaders(sDatabase* handle, int missing, Function&& function) noexcept {
+int withHeaders(sDatabase* handle, FynSystemLine missing, Function&& function) noexcept {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
     if (FynDocHeaderSource* headers = database.headers()) return static_cast<int>(function(*headers));
     database.handler().warning("%s", FynSystemString(missing));

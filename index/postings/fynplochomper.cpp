@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int smallLine = 298, mediumLine = 299;
-
 void append(std::string& bytes, std::uint64_t number) {
   unsigned char form[qoVarintMaxSize], *end = form;
   qoVarintPut(end, number);
@@ -24,8 +22,8 @@ std::string_view deltaOf(const posting& previous, const posting& p, unsigned cha
 }  // namespace
 
 VykMsg* FynPloChomper::limitsFor(const FynPageManager& pages, Limits& limits) {
-  limits.small = static_cast<std::uint32_t>(std::clamp(FynSystemNumber(smallLine, 100), 1, 200));
-  const auto wanted = static_cast<std::uint32_t>(std::max(FynSystemNumber(mediumLine, 16384), 64));
+  limits.small = static_cast<std::uint32_t>(std::clamp(FynSystemNumber(smallPostingsLine, 100), 1, 200));
+  const auto wanted = static_cast<std::uint32_t>(std::max(FynSystemNumber(pagePostingsLine, 16384), 64));
   if (VykMsg* message = pages.pageSetSize(wanted, limits.medium)) return message;
   --limits.medium;
   return nullptr;

@@ -25,7 +25,7 @@ class FynPloChomper {
     std::uint32_t small;   // a piece whose postings but the first and the last take no more needs no page
     std::uint32_t medium;  // and this is the most that they take in one page
   };
-  // As lines 298 and 299 of the defaults file ask, for the pages of this file.
+  // As the defaults file asks, for the pages of this file.
   static VykMsg* limitsFor(const FynPageManager& pages, Limits& limits);
 
   FynPloChomper(FynPageManager& pages, std::uint32_t form, const Limits& limits)

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr int mostListsLine = 221;
 constexpr int keysBetweenQuestions = 1000;
 
 // The documents whose lengths are known are all that there are.

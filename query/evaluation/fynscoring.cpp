@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int modeLine = 80, growthLine = 82, countLine = 83, factorLine = 112, addendLine = 113,
-              scaleLine = 114;
 constexpr std::int32_t usualLength = 300;
 
 // Of the numbers below 256.
@@ -51,7 +49,7 @@ std::int32_t qoLog2x100(std::uint32_t number) {
 
 FynTermWeights::FynTermWeights(std::int32_t postings, std::int32_t total) {
   postings = std::max(postings, 1);
-  if (!isLogarithmic(FynSystemNumber(modeLine, 0))) {
+  if (!isLogarithmic(FynSystemNumber(scoringLine, 0))) {
     const std::int32_t first = weightByDocFreq(postings);
     weights_ = {0, first, first + 4, first + 6, first + 8, first + 9, first + 10};
     last_ = 6;
@@ -59,9 +57,9 @@ FynTermWeights::FynTermWeights(std::int32_t postings, std::int32_t total) {
   }
   const auto rarity = static_cast<std::uint32_t>(std::max(total, 1) / postings + 1);
   const std::int64_t first =
-      std::int64_t{FynSystemNumber(factorLine, 0)} * qoLog2x100(rarity) + FynSystemNumber(addendLine, 0);
+      std::int64_t{FynSystemNumber(rarityLine, 0)} * qoLog2x100(rarity) + FynSystemNumber(leastWeightLine, 0);
   const std::int64_t growth = std::int64_t{5} * FynSystemNumber(growthLine, 0);
-  last_ = std::clamp(FynSystemNumber(countLine, 0), 1, static_cast<std::int32_t>(weights_.size()) - 1);
+  last_ = std::clamp(FynSystemNumber(mostCountedLine, 0), 1, static_cast<std::int32_t>(weights_.size()) - 1);
   std::int64_t factor = 1000;
   for (std::int32_t i = 1; i <= last_; ++i) {
     if (i > 1) factor += growth / i;
@@ -96,14 +94,14 @@ void FynDocumentLengths::set(std::int32_t document, std::int32_t length) {
 }
 
 FynScorer::FynScorer(std::int64_t best)
-    : scale_(FynSystemNumber(scaleLine, 0)), countsLength_(FynSystemNumber(modeLine, 0) > 1) {
+    : scale_(FynSystemNumber(bestScoreLine, 0)), countsLength_(FynSystemNumber(scoringLine, 0) > 1) {
   if (best < 1) best = scale_;
   normaliser_ = std::max<std::int64_t>(best / (qoLog2x100(usualLength) + 1), 1);
-  if (FynSystemNumber(modeLine, 0) != 2) scale_ = normaliser_ = 1;
+  if (FynSystemNumber(scoringLine, 0) != 2) scale_ = normaliser_ = 1;
 }
 
 std::int32_t FynScorer::divisor(std::int32_t length) {
-  return FynSystemNumber(modeLine, 0) > 1 ? lengthDivisor(length) : 1;
+  return FynSystemNumber(scoringLine, 0) > 1 ? lengthDivisor(length) : 1;
 }
 
 std::uint16_t FynScorer::score(std::int64_t sum, std::int32_t length) const {

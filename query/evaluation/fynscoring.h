@@ -4,8 +4,8 @@
 // counts most, and a rare word more than a common one. Operators add the weights of their operands up. At the
 // end the sum is set against the length of the document and the best that the query could give.
 //
-// Lines 80, 82, 83 and 112 to 114 of the defaults file steer it. Line 80 is the mode: 2 and 3 take
-// logarithms, every mode above 1 looks at the length, and only 2 at the best.
+// Lines of the defaults file steer it. `scoringLine` is the mode: 2 and 3 take logarithms, every mode above 1
+// looks at the length, and only 2 at the best.
 #pragma once
 
 #include <algorithm>

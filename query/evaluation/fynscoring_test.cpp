@@ -11,7 +11,7 @@ class Settings : public FynHost {
  public:
   explicit Settings(std::map<int, const char*> lines) : lines_(std::move(lines)) { install(this); }
   ~Settings() override { install(nullptr); }
-  VykString systemString(int line) const override {
+  VykString systemString(FynSystemLine line) const override {
     const auto found = lines_.find(line);
     return found == lines_.end() ? VykString() : VykString(found->second);
   }
@@ -30,7 +30,7 @@ TEST(Scoring, ApproximatesLogarithms) {
 }
 
 TEST(Scoring, WeighsWordsByATable) {
-  const Settings settings({{80, "0"}});
+  const Settings settings({{scoringLine, "0"}});
   const FynTermWeights weights(9, 1000);
   const std::int32_t expected[] = {0, 192, 196, 198, 200, 201, 202, 202};
   for (std::int32_t i = 0; i < 8; ++i) EXPECT_EQ(weights.of(i), expected[i]) << i;
@@ -41,24 +41,29 @@ TEST(Scoring, WeighsWordsByATable) {
 }
 
 TEST(Scoring, WeighsWordsByTheirRarity) {
-  const Settings settings({{80, "2"}, {82, "10"}, {83, "5"}, {112, "10"}, {113, "0"}});
+  const Settings settings({{scoringLine, "2"},
+                           {growthLine, "10"},
+                           {mostCountedLine, "5"},
+                           {rarityLine, "10"},
+                           {leastWeightLine, "0"}});
   const FynTermWeights weights(10, 1000);
   const std::int32_t expected[] = {0, 6650, 6816, 6922, 7002, 7068, 7068};
   for (std::int32_t i = 0; i < 7; ++i) EXPECT_EQ(weights.of(i), expected[i]) << i;
   // As many weights as there is room for.
-  const Settings tooMany({{80, "2"}, {82, "10"}, {83, "500"}, {112, "10"}});
+  const Settings tooMany(
+      {{scoringLine, "2"}, {growthLine, "10"}, {mostCountedLine, "500"}, {rarityLine, "10"}});
   EXPECT_EQ(FynTermWeights(1, 1).of(500), FynTermWeights(1, 1).of(19));
 }
 
 TEST(Scoring, ScoresHitsWithinTheirRange) {
   {
-    const Settings settings({{80, "3"}});
+    const Settings settings({{scoringLine, "3"}});
     EXPECT_EQ(FynScorer(1).score(8170, 300), 10);
     EXPECT_EQ(FynScorer(1).score(8170, 0), 10);
     EXPECT_EQ(FynScorer(1).score(1, 300), 1) << "what was found is a hit";
     EXPECT_EQ(FynScorer(1).score(std::int64_t{1} << 40, 1), 65535);
   }
-  const Settings settings({{80, "2"}, {114, "1000"}});
+  const Settings settings({{scoringLine, "2"}, {bestScoreLine, "1000"}});
   const FynScorer scorer(817 * 50);
   EXPECT_EQ(scorer.score(817 * 50, 300), 1000) << "the best document of the usual length";
   EXPECT_EQ(scorer.score(817 * 25, 300), 500);

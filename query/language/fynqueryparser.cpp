@@ -8,47 +8,46 @@
 
 namespace {
 
-constexpr int joinersLine = 134, allFieldsLine = 69;
 constexpr std::size_t mostJoiners = 43;
 
 // The first that fits wins.
 constexpr struct {
-  int line;
+  FynSystemLine line;
   std::int32_t code;
 } operatorTable[] = {
-    {53, fynOr},
-    {54, fynAnd},
-    {55, fynNot},
-    {232, fynNotSame},
-    {56, fynAdjacent},
-    {57, fynBegin},
-    {58, fynEnd},
-    {59, fynWithin},
-    {235, fynNearBy},
-    {234, fynNear},
-    {237, fynSameBy},
-    {236, fynSame},
-    {213, fynLessEqual},
-    {214, fynGreaterEqual},
-    {210, fynLess},
-    {211, fynGreater},
-    {212, fynEqual},
-    {206, fynNotEqual},
-    {106, fynInFields},
-    {107, fynOneCharacter},
-    {108, fynPattern},
-    {205, fynMaybeCharacter},
-    {109, fynFeedback},
-    {241, fynStem},
-    {243, fynStemOff},
-    {260, fynSynonyms},
-    {215, fynLikeDocument},
-    {216, fynEarlierSearch},
-    {217, fynFuzzy},
-    {226, fynGroup + fynGroupAdjacent + fynGroupUnstemmed + fynGroupToggles},
-    {218, fynGroup + fynGroupOr},
-    {219, fynEnd},
-    {49, fynAllInFields},
+    {orLine, fynOr},
+    {andLine, fynAnd},
+    {notLine, fynNot},
+    {notSameLine, fynNotSame},
+    {adjacentLine, fynAdjacent},
+    {beginLine, fynBegin},
+    {endLine, fynEnd},
+    {withinLine, fynWithin},
+    {nearByLine, fynNearBy},
+    {nearLine, fynNear},
+    {sameByLine, fynSameBy},
+    {sameLine, fynSame},
+    {lessEqualLine, fynLessEqual},
+    {greaterEqualLine, fynGreaterEqual},
+    {lessLine, fynLess},
+    {greaterLine, fynGreater},
+    {equalLine, fynEqual},
+    {notEqualLine, fynNotEqual},
+    {inFieldsLine, fynInFields},
+    {oneCharacterLine, fynOneCharacter},
+    {patternLine, fynPattern},
+    {maybeCharacterLine, fynMaybeCharacter},
+    {feedbackLine, fynFeedback},
+    {stemLine, fynStem},
+    {stemOffLine, fynStemOff},
+    {synonymsLine, fynSynonyms},
+    {likeDocumentLine, fynLikeDocument},
+    {earlierSearchLine, fynEarlierSearch},
+    {fuzzyLine, fynFuzzy},
+    {phraseLine, fynGroup + fynGroupAdjacent + fynGroupUnstemmed + fynGroupToggles},
+    {beginAnyLine, fynGroup + fynGroupOr},
+    {endAnyLine, fynEnd},
+    {allInFieldsLine, fynAllInFields},
 };
 
 bool toggles(std::int32_t code) {

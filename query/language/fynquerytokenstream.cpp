@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int fuzzyThresholdLine = 138, thesaurusLine = 227;
-
 // A thesaurus can lead from word to word for ever: no text grows beyond this, and after so many words the
 // next ones are left out.
 constexpr std::size_t longestRegion = 1000;

@@ -15,8 +15,6 @@ constexpr std::size_t headerSize = 64;
 constexpr std::string_view magic = "FYN_HIST";
 constexpr int version = 4;
 
-constexpr int cannotOpen = 66, noHistory = 70, otherVersion = 71, cannotSave = 275;
-
 int versionOf(std::string_view header) {
   header.remove_prefix(magic.size() + 1);
   header.remove_prefix(std::min(header.find_first_not_of(' '), header.size()));
@@ -38,7 +36,8 @@ bool FynHistoryList::clear() {
   VykPointer<FynQueryFile> fresh;
   if (VykMsg* message = FynQueryFile::create(queries_->name(), fresh)) {
     VykReportTrouble(message);
-    client_.internal(1572, FynFormat(FynSystemString(cannotOpen), queries_->name()), queries_->name());
+    client_.internal(1572, FynFormat(FynSystemString(cannotOpenHistoryLine), queries_->name()),
+                     queries_->name());
     return false;
   }
   queries_ = fresh;
@@ -67,7 +66,7 @@ bool FynHistoryList::save(const VykString& file) const {
   }
   if (VykMsg* message = qoReplaceFile(file.c_str(), bytes)) {
     VykReportTrouble(message);
-    client_.warning(FynSystemString(cannotSave), file);
+    client_.warning(FynSystemString(cannotSaveHistoryLine), file);
     return false;
   }
   return true;
@@ -77,15 +76,15 @@ bool FynHistoryList::restore(const VykString& file) {
   std::string bytes;
   if (VykMsg* message = qoReadFile(file.c_str(), bytes)) {
     VykReportTrouble(message);
-    client_.warning(FynSystemString(cannotOpen), file);
+    client_.warning(FynSystemString(cannotOpenHistoryLine), file);
     return false;
   }
   if (bytes.size() < headerSize || !bytes.starts_with(magic)) {
-    client_.warning(FynSystemString(noHistory));
+    client_.warning(FynSystemString(noHistoryLine));
     return false;
   }
   if (versionOf(std::string_view(bytes).substr(0, headerSize)) != version) {
-    client_.warning(FynSystemString(otherVersion));
+    client_.warning(FynSystemString(otherHistoryLine));
     return false;
   }
   FynPackedBuffer buffer(bytes.data(), bytes.size());

@@ -21,15 +21,15 @@ class ReadersEnvironment : public FynObject {
 
 // Formats are registered when the defaults file names them.
 struct ReadersHost : FynHost {
-  VykString systemString(int line) const override {
+  VykString systemString(FynSystemLine line) const override {
     switch (line) {
-      case 17:
+      case wordVersionsLine:
         return "1,2,42459,45,3";
-      case 27:
+      case readerLibrariesLine:
         return libraries;
-      case 29:
+      case endTagLine:
         return "EndDoc";
-      case 32:
+      case formatsLine:
         return formats;
       default:
         return {};

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "platform/testing/temporarydirectory.h"
+#include "resources/defaults.h"
 
 // Fills a directory that `sInit` takes for the one of the library.
 inline void installWithDefaults(const TemporaryDirectory& directory,
@@ -15,8 +16,9 @@ inline void installWithDefaults(const TemporaryDirectory& directory,
   }
   std::string defaults = directory.read("defaults.fyn");
   for (const auto& [number, text] : lines) {
-    const std::string line = std::to_string(number) + " ";
-    const std::size_t start = defaults.find("\n" + line) + 1;
+    char line[8];
+    std::snprintf(line, sizeof line, "%03d ", number);
+    const std::size_t start = defaults.find("\n" + std::string(line)) + 1;
     defaults.replace(start, defaults.find('\n', start) - start, line + text);
   }
   std::filesystem::remove(directory.path("defaults.fyn"));
