@@ -89,6 +89,7 @@ const Language english = {
         "T-shirt size: XL/XXL",
         "M*A*S*H, H2O and CO2",
         "O.K., let's go: ready -> steady -> go",
+        "Upgrade 7.3 -> 8.4, and <p>foot-note</p> <b>side-bar</b>",
     },
     {
         {"love?", "What is love"},

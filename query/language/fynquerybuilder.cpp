@@ -84,12 +84,13 @@ void mergeEqualWords(FynQueryExpression& query) {
 VykMsg* FynQueryBuilder::build(FynQueryTerms::Tokens tokens, FynQueryExpression& query) {
   std::vector<Group> groups;
   groups.push_back({{standardOperator(schema_), 0}, {}});
+  std::vector<FynQueryExpression> terms;
   std::size_t tooDeep = 0;
   while (!tokens.empty()) {
     const FynQueryToken& token = tokens.front();
-    std::optional<FynQueryExpression> term;
-    if (VykMsg* message = terms_.take(tokens, groups.back(), term)) return message;
-    if (term) add(groups.back(), Item(std::move(*term)));
+    terms.clear();
+    if (VykMsg* message = terms_.take(tokens, groups.back(), terms)) return message;
+    for (FynQueryExpression& term : terms) add(groups.back(), Item(std::move(term)));
     if (tokens.empty() || &tokens.front() != &token) continue;
 
     tokens = tokens.subspan(1);

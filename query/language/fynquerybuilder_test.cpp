@@ -122,6 +122,7 @@ TEST_F(QueryBuilder, ComparesFields) {
           {"title > m", "0..-1:1"},
           {"2 < 3", "all(0000000002 0000000003)"},
           {"E = mc2", "all(E MC2)"},
+          {"3.2 -> 4.5", "all(chain(0000000003 w1 0000000002) chain(0000000004 w1 0000000005))"},
           {"date < whale date >", "all(0..-1:3 -)"}});
 }
 

@@ -1,7 +1,7 @@
 #include "query/language/fynqueryterms.h"
 
+#include <optional>
 #include <utility>
-#include <vector>
 
 #include "index/fynterm.h"
 
@@ -48,37 +48,41 @@ struct FynQueryTerms::Comparison {
   }
 };
 
-VykMsg* FynQueryTerms::take(Tokens& tokens, const Group& group, std::optional<FynQueryExpression>& term) {
+VykMsg* FynQueryTerms::take(Tokens& tokens, const Group& group, std::vector<FynQueryExpression>& terms) {
   const FynQueryToken& token = tokens.front();
   const bool isCompared = isWord(token) && tokens.size() > 1 && tokens[1].isComparison();
   if (isCompared || token.isComparison()) {
     const Comparison comparison(tokens);
-    if (comparison.values.empty() && !comparison.fields) return nullptr;
-    return makeComparison(comparison, group, term.emplace());
+    if (comparison.fields) return makeComparison(comparison, group, terms.emplace_back());
+    // There is nothing to compare with, and the values are words like others: "3.2 -> 4.5".
+    for (const FynQueryToken& value : comparison.values) {
+      if (VykMsg* message = makeWord(value, group, terms.emplace_back())) return message;
+    }
+    return nullptr;
   }
   switch (token.code) {
     case fynWord:
     case fynNumber:
     case fynStopWord:
     case fynFieldName:
-      if (VykMsg* message = makeWord(token, group, term.emplace())) return message;
+      if (VykMsg* message = makeWord(token, group, terms.emplace_back())) return message;
       break;
     case fynFuzzy:
-      term.emplace(FynQueryExpression::words).matcher = std::make_shared<FynSimilarityMatcher>(
+      terms.emplace_back(FynQueryExpression::words).matcher = std::make_shared<FynSimilarityMatcher>(
           languageSystem_, token.text, token.segments[0].maximum, token.segments[0].prefix);
       break;
     case fynPattern:
-      term.emplace(FynQueryExpression::words).matcher =
+      terms.emplace_back(FynQueryExpression::words).matcher =
           std::make_shared<FynWildcardMatcher>(languageSystem_, token.text, token.segments);
       break;
     case fynEveryDocument:
-      term.emplace(FynQueryExpression::everything);
+      terms.emplace_back(FynQueryExpression::everything);
       break;
     case fynLikeDocument:
-      term.emplace(FynQueryExpression::likeDocument).low = token.number;
+      terms.emplace_back(FynQueryExpression::likeDocument).low = token.number;
       break;
     case fynSavedHits:
-      term.emplace(FynQueryExpression::savedHits).hits = token.hits;
+      terms.emplace_back(FynQueryExpression::savedHits).hits = token.hits;
       break;
     default:
       return nullptr;
@@ -193,20 +197,6 @@ VykMsg* FynQueryTerms::makeCompound(const std::string& word, bool withStems, Fyn
 
 VykMsg* FynQueryTerms::makeComparison(const Comparison& comparison, const Group& group,
                                       FynQueryExpression& expression) {
-  if (!comparison.fields) {
-    // Without a field there is nothing to compare with, and the values are words like others.
-    bool isFirst = true;
-    for (const FynQueryToken& value : comparison.values) {
-      FynQueryExpression word;
-      if (VykMsg* message = makeWord(value, group, word)) return message;
-      if (std::exchange(isFirst, false)) {
-        expression = std::move(word);
-      } else {
-        join(group, expression, std::move(word));
-      }
-    }
-    return nullptr;
-  }
   if (comparison.values.empty()) {
     expression.kind = FynQueryExpression::ignored;
     return nullptr;

@@ -3,9 +3,9 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "query/evaluation/fynqueryexpression.h"
 #include "query/language/fynquerytoken.h"
@@ -23,9 +23,9 @@ class FynQueryTerms {
   FynQueryTerms(FynLanguageSystem& languageSystem, const FynSchema_Db& schema)
       : languageSystem_(languageSystem), schema_(schema) {}
 
-  // Takes the term off the tokens that they begin with: none where that is an operator, which stays, or a
-  // comparison with nothing beside it.
-  VykMsg* take(Tokens& tokens, const Group& group, std::optional<FynQueryExpression>& term);
+  // Takes the term off the tokens that they begin with, and appends it: nothing where that is an operator,
+  // which stays, and every word of a comparison that names no field.
+  VykMsg* take(Tokens& tokens, const Group& group, std::vector<FynQueryExpression>& terms);
 
   // Joins two operands by an operator. Runs of one operator stay flat, however long they are.
   static void join(std::int32_t code, std::int32_t distance, FynQueryExpression& left,
