@@ -46,7 +46,7 @@ enum FynSystemLine : int {
   lineLengthLine = 63,          // characters in a usual line, by which the lines of a document are estimated
   fileLockLine = 65,            // switch: a writer settles what a dead one left; else sRecoverAbortDB has to
   cannotOpenHistoryLine = 66,   // message: file
-  allFieldsLine = 69,           // query: whale @ all
+  allFieldsLine = 69,           // query: whale @all
   noHistoryLine = 70,           // message
   otherHistoryLine = 71,        // message
   nameTakenLine = 73,           // message: path, database
@@ -76,7 +76,7 @@ enum FynSystemLine : int {
   feedbackLine = 109,           // query: whale!
   rarityLine = 112,             // a word weighs 100 x the binary logarithm of its rarity x this
   leastWeightLine = 113,        // and this in addition
-  bestScoreLine = 114,          // the highest score
+  bestScoreLine = 114,          // the score of the best possible document, if it is of usual length
   nothingToIndexLine = 115,     // message
   sortingLine = 117,            // message: percent
   arrayChunkLine = 119,         // not used

@@ -97,7 +97,7 @@ typedef struct sINITtag {
   int (*interruptCallback)(void); /* asked in long operations; anything but 0 stops them */
   /* These are filled in by sInit. */
   void* errorHandler;
-  int defSearchOp;   /* what joins the words of a query: see the field in the defaults file */
+  int defSearchOp;   /* what joins the words of a query: 0 and, 1 or, 2 adj, 3 near, 4 same */
   int queryStemming; /* whether words of a query stand for all words with the same stem: 1 or 0 */
   int numDatabases;  /* in the list */
 } sINITtag;
