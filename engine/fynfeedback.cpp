@@ -16,13 +16,13 @@ std::int32_t setting(const FynSchema& schema, std::int32_t key, std::int32_t lea
   return std::max(schema.value(key).number(), least);
 }
 
-std::int64_t mostPostings(FynClientDatabase& database) {
+std::int64_t mostPostings(iDB& database) {
   return std::int64_t{database.numDocuments()} * setting(database.schema(), SCHEMA_KEY_MaxQueryDocPercent) /
          100;
 }
 
 // How often a word stands in the index; 0 for one that it doesn't have.
-VykMsg* countPostings(FynClientDatabase& database, const std::string& word, std::int32_t& count) {
+VykMsg* countPostings(iDB& database, const std::string& word, std::int32_t& count) {
   std::string key;
   std::string_view value;
   if (VykMsg* cause = database.languageSystem().sortableKey(word, key, 255)) return cause;
@@ -32,8 +32,7 @@ VykMsg* countPostings(FynClientDatabase& database, const std::string& word, std:
 }
 
 // False when the document can't be read, which has been reported.
-bool readWords(FynClientDatabase& database, std::int32_t docid, FynInterrupt& interrupt,
-               FynDocumentWords::Choose choose) {
+bool readWords(iDB& database, std::int32_t docid, FynInterrupt& interrupt, FynDocumentWords::Choose choose) {
   const FynView view = database.openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL");
   if (!view) return false;
   FynDocumentWords words(database, {.fields = FynDocumentWords::displayedFields}, std::move(choose));
@@ -54,7 +53,7 @@ FynQueryExpression anyOf(std::vector<FynFeedbackWord> words) {
 }
 
 // All words of one document that say something, as often as they stand there.
-VykMsg* wordsOf(FynClientDatabase& database, std::int32_t docid, std::vector<FynFeedbackWord>& found) {
+VykMsg* wordsOf(iDB& database, std::int32_t docid, std::vector<FynFeedbackWord>& found) {
   const FynSchema& schema = database.schema();
   const std::int64_t most = std::max<std::int64_t>(mostPostings(database), 1);
   const std::int32_t least = setting(schema, SCHEMA_KEY_MinQueryDocWords, 2);
@@ -80,22 +79,23 @@ VykMsg* wordsOf(FynClientDatabase& database, std::int32_t docid, std::vector<Fyn
   return nullptr;
 }
 
-VykMsg* resolve(FynClientDatabase& database, FynQueryExpression& query, int& left) {
+VykMsg* resolve(FynSearcher& searcher, FynQueryExpression& query, int& left) {
   for (FynQueryExpression& part : query.parts) {
-    if (VykMsg* cause = resolve(database, part, left)) return cause;
+    if (VykMsg* cause = resolve(searcher, part, left)) return cause;
   }
   if (query.kind != FynQueryExpression::feedback && query.kind != FynQueryExpression::likeDocument)
     return nullptr;
   if (--left < 0) {
-    FynQueryExpression asked = query.parts.empty() ? FynQueryExpression(FynQueryExpression::ignored)
-                                                   : std::move(query.parts[0]);
+    FynQueryExpression asked =
+        query.parts.empty() ? FynQueryExpression(FynQueryExpression::ignored) : std::move(query.parts[0]);
     query = std::move(asked);
     return nullptr;
   }
+  iDB& database = searcher.database();
   std::vector<FynFeedbackWord> words;
   const auto most = static_cast<std::size_t>(setting(database.schema(), SCHEMA_KEY_MaxExpandWordInclude));
   VykMsg* cause = query.kind == FynQueryExpression::feedback
-                      ? FynFindFeedback(database, query.parts[0], most, words)
+                      ? FynFindFeedback(searcher, query.parts[0], most, words)
                       : wordsOf(database, query.low, words);
   if (cause) return cause;
   FynQueryExpression resolved = anyOf(std::move(words));
@@ -113,10 +113,11 @@ VykMsg* resolve(FynClientDatabase& database, FynQueryExpression& query, int& lef
 
 }  // namespace
 
-VykMsg* FynFindFeedback(FynClientDatabase& database, const FynQueryExpression& query, std::size_t most,
+VykMsg* FynFindFeedback(FynSearcher& searcher, const FynQueryExpression& query, std::size_t most,
                         std::vector<FynFeedbackWord>& words) {
+  iDB& database = searcher.database();
   FynDynArrayPointer found;
-  if (VykMsg* cause = database.collect(query, found)) return cause;
+  if (VykMsg* cause = searcher.collect(query, database.client().interrupt(), found)) return cause;
   const std::int32_t documents = qoDynArrayCount(*found);
   const VykPointer<FynHitList> best(new FynHitList({}, true));
   if (!best) return VykError(VYK_MEMORY);
@@ -160,7 +161,7 @@ VykMsg* FynFindFeedback(FynClientDatabase& database, const FynQueryExpression& q
   return nullptr;
 }
 
-VykMsg* FynResolveFeedback(FynClientDatabase& database, FynQueryExpression& query) {
+VykMsg* FynResolveFeedback(FynSearcher& searcher, FynQueryExpression& query) {
   int left = mostResolved;
-  return resolve(database, query, left);
+  return resolve(searcher, query, left);
 }

@@ -4,13 +4,14 @@
 
 #include "platform/fynhost.h"
 
-std::unique_ptr<FynFuzzyWords> FynFuzzyWords::create(FynClientDatabase& database, std::string_view text,
+std::unique_ptr<FynFuzzyWords> FynFuzzyWords::create(FynSearcher& searcher, std::string_view text,
                                                      std::int32_t chunk, std::int32_t limit) {
   FynTextBuffer buffer(text);
   FynTokenList tokens(25);
   std::int32_t firstTruncated = -1;
   const unsigned flags = FynLanguageSystem::keepDelimiters | FynLanguageSystem::keepStopWords;
-  if (VykMsg* cause = database.languageSystem().scanTokens(buffer, tokens, firstTruncated, flags)) {
+  if (VykMsg* cause =
+          searcher.database().languageSystem().scanTokens(buffer, tokens, firstTruncated, flags)) {
     VykReportWarning(cause);
     return nullptr;
   }
@@ -32,7 +33,7 @@ std::unique_ptr<FynFuzzyWords> FynFuzzyWords::create(FynClientDatabase& database
   }
   if (word.empty()) return nullptr;
   std::unique_ptr<FynFuzzyWords> words(
-      new FynFuzzyWords(database, word, prefix, std::max(chunk, 0), std::max(limit, 0)));
+      new FynFuzzyWords(searcher, word, prefix, std::max(chunk, 0), std::max(limit, 0)));
   if (VykMsg* cause = words->matcher_->keyBounds(words->low_, words->high_)) {
     VykReportWarning(cause);
     return nullptr;
@@ -41,10 +42,10 @@ std::unique_ptr<FynFuzzyWords> FynFuzzyWords::create(FynClientDatabase& database
   return words->fetch(chunk > 0 ? chunk : limit) ? std::move(words) : nullptr;
 }
 
-FynFuzzyWords::FynFuzzyWords(FynClientDatabase& database, const std::string& word, std::int32_t prefix,
+FynFuzzyWords::FynFuzzyWords(FynSearcher& searcher, const std::string& word, std::int32_t prefix,
                              std::int32_t chunk, std::int32_t limit)
-    : database_(database.opening()),
-      matcher_(std::make_unique<FynSimilarityMatcher>(database.languageSystem(), word,
+    : database_(searcher.opening()),
+      matcher_(std::make_unique<FynSimilarityMatcher>(searcher.database().languageSystem(), word,
                                                       FynSystemNumber(fuzzyThresholdLine), prefix)),
       chunk_(chunk),
       limit_(limit) {}
@@ -52,7 +53,7 @@ FynFuzzyWords::FynFuzzyWords(FynClientDatabase& database, const std::string& wor
 bool FynFuzzyWords::fetch(std::int32_t count) {
   const auto have = static_cast<std::int32_t>(words_.size());
   if (count <= have || isComplete_) return true;
-  const std::shared_ptr<FynClientDatabase> database = database_.lock();
+  const std::shared_ptr<iDB> database = database_.lock();
   if (!database) return false;
   std::int64_t most = count;
   if (chunk_ > 0) most = have + (most - have + chunk_ - 1) / chunk_ * chunk_;
@@ -64,7 +65,7 @@ bool FynFuzzyWords::fetch(std::int32_t count) {
   return reading && !cause;
 }
 
-VykMsg* FynFuzzyWords::find(FynClientDatabase& database, std::size_t count) {
+VykMsg* FynFuzzyWords::find(iDB& database, std::size_t count) {
   constexpr int keysBetweenQuestions = 1000;
   FynInterrupt interrupt = database.client().interrupt();
   FynInvFile& index = database.index();

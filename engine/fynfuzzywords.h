@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/fynclientdatabase.h"
+#include "engine/fynsearcher.h"
 
 class FynFuzzyWords {
  public:
@@ -19,7 +19,7 @@ class FynFuzzyWords {
 
   // Null for a text without a word. A mark in it says how many letters at its beginning must be the same. At
   // most `limit` words are found, `chunk` at a time; 0 is no limit, and as many as are asked for.
-  static std::unique_ptr<FynFuzzyWords> create(FynClientDatabase& database, std::string_view text,
+  static std::unique_ptr<FynFuzzyWords> create(FynSearcher& searcher, std::string_view text,
                                                std::int32_t chunk, std::int32_t limit);
 
   const std::vector<Word>& words() const { return words_; }
@@ -31,11 +31,11 @@ class FynFuzzyWords {
   std::int32_t cursor = 0;  // the word that is handed out next
 
  private:
-  FynFuzzyWords(FynClientDatabase& database, const std::string& word, std::int32_t prefix, std::int32_t chunk,
+  FynFuzzyWords(FynSearcher& searcher, const std::string& word, std::int32_t prefix, std::int32_t chunk,
                 std::int32_t limit);
-  VykMsg* find(FynClientDatabase& database, std::size_t count);
+  VykMsg* find(iDB& database, std::size_t count);
 
-  std::weak_ptr<FynClientDatabase> database_;
+  std::weak_ptr<iDB> database_;
   std::unique_ptr<FynSimilarityMatcher> matcher_;
   const std::int32_t chunk_, limit_;
   std::vector<Word> words_;

@@ -5,15 +5,15 @@
 #include "query/results/fyntextsource.h"
 #include "resources/fyn.h"
 
-VykMsg* FynHighlighter::create(FynClientDatabase& database, std::string_view query, bool keepStopWords,
+VykMsg* FynHighlighter::create(FynSearcher& searcher, std::string_view query, bool keepStopWords,
                                std::unique_ptr<FynHighlighter>& highlighter) {
   std::unique_ptr<FynHighlighter> made(new FynHighlighter);
-  made->database_ = database.opening();
+  made->database_ = searcher.opening();
   made->keepStopWords_ = keepStopWords;
-  const FynReading reading(database);
-  if (!reading) return VykError(VYK_CANNOT_READ, database.mainFile());
+  const FynReading reading(searcher.database());
+  if (!reading) return VykError(VYK_CANNOT_READ, searcher.database().mainFile());
   const auto mode = keepStopWords ? FynQueryParser::highlightingAllWords : FynQueryParser::highlighting;
-  if (VykMsg* cause = database.readQuery(query, mode, made->query_)) return cause;
+  if (VykMsg* cause = searcher.readQuery(query, mode, made->query_)) return cause;
   made->queryWords_ = FynQueryWords(made->query_, true);
   highlighter = std::move(made);
   return nullptr;
@@ -22,7 +22,7 @@ VykMsg* FynHighlighter::create(FynClientDatabase& database, std::string_view que
 const FynHighlighter::Highlights* FynHighlighter::inDocument(std::int32_t docid,
                                                              FynDocumentWords::Fields fields,
                                                              bool displaysAll) {
-  const std::shared_ptr<FynClientDatabase> database = openDatabase();
+  const std::shared_ptr<iDB> database = openDatabase();
   if (!database) return nullptr;
   const FynReading reading(*database);
   if (!reading) return nullptr;
@@ -35,7 +35,7 @@ const FynHighlighter::Highlights* FynHighlighter::inDocument(std::int32_t docid,
 
 const FynHighlighter::Highlights* FynHighlighter::inFile(std::string_view name,
                                                          FynDocumentWords::Fields fields, bool readsAnew) {
-  const std::shared_ptr<FynClientDatabase> database = openDatabase();
+  const std::shared_ptr<iDB> database = openDatabase();
   if (!database) return nullptr;
   const std::string text = std::string(name) + '/' + std::to_string(fields);
   if (text == text_ && !readsAnew) return &highlights_;
@@ -47,14 +47,14 @@ const FynHighlighter::Highlights* FynHighlighter::inFile(std::string_view name,
               fields, true, text);
 }
 
-std::shared_ptr<FynClientDatabase> FynHighlighter::openDatabase() const {
-  std::shared_ptr<FynClientDatabase> database = database_.lock();
+std::shared_ptr<iDB> FynHighlighter::openDatabase() const {
+  std::shared_ptr<iDB> database = database_.lock();
   if (!database) VykReportWarning(VykError(FYN_NOT_OPEN, ""));
   return database;
 }
 
 // After a failure there is nothing, and the next call tries again.
-const FynHighlighter::Highlights* FynHighlighter::read(FynClientDatabase& database, const FynView& view,
+const FynHighlighter::Highlights* FynHighlighter::read(iDB& database, const FynView& view,
                                                        FynDocumentWords::Fields fields, bool displaysAll,
                                                        const std::string& text) {
   highlights_.clear();
@@ -68,7 +68,8 @@ const FynHighlighter::Highlights* FynHighlighter::read(FynClientDatabase& databa
   VykMsg* cause = words.read(*view.as<FynTextLinesMixin>(), &interrupt);
   // Who is interrupted gets what was found until then.
   const bool isInterrupted = VykResultCode(cause) == VYK_INTERRUPT;
-  if (!cause || isInterrupted) cause = FynFindPlaces(query_, FynSearchedFields(database.settings()), words, found);
+  if (!cause || isInterrupted)
+    cause = FynFindPlaces(query_, FynSearchedFields(database.settings()), words, found);
   if (cause) {
     VykReportTrouble(cause);
     return nullptr;

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/fynclientdatabase.h"
+#include "engine/fynsearcher.h"
 #include "query/results/fyndocumentwords.h"
 
 class FynHighlighter {
@@ -19,7 +19,7 @@ class FynHighlighter {
   using Highlights = std::vector<Highlight>;
 
   // With `keepStopWords` those of the query are words like others.
-  static VykMsg* create(FynClientDatabase& database, std::string_view query, bool keepStopWords,
+  static VykMsg* create(FynSearcher& searcher, std::string_view query, bool keepStopWords,
                         std::unique_ptr<FynHighlighter>& highlighter);
 
   // In the order of the text. They stand until the next call, which may ask for the same ones again at no
@@ -29,11 +29,11 @@ class FynHighlighter {
 
  private:
   FynHighlighter() = default;
-  std::shared_ptr<FynClientDatabase> openDatabase() const;
-  const Highlights* read(FynClientDatabase& database, const FynView& view, FynDocumentWords::Fields fields,
+  std::shared_ptr<iDB> openDatabase() const;
+  const Highlights* read(iDB& database, const FynView& view, FynDocumentWords::Fields fields,
                          bool displaysAll, const std::string& text);
 
-  std::weak_ptr<FynClientDatabase> database_;
+  std::weak_ptr<iDB> database_;
   FynQueryExpression query_;
   FynQueryWords queryWords_;
   bool keepStopWords_ = false;

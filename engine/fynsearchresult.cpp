@@ -13,11 +13,11 @@ int byScore(const void* one, const void* other) {
 
 }  // namespace
 
-VykMsg* FynSearchResult::create(FynClientDatabase& database, std::string_view query, bool ranked,
+VykMsg* FynSearchResult::create(FynSearcher& searcher, std::string_view query, bool ranked,
                                 std::shared_ptr<FynSearchResult>& result) {
   FynDynArrayPointer hits;
-  if (VykMsg* cause = database.findHits(query, hits)) return cause;
-  result.reset(new FynSearchResult(database.opening(), std::move(hits), ranked));
+  if (VykMsg* cause = searcher.findHits(query, hits)) return cause;
+  result.reset(new FynSearchResult(searcher.opening(), std::move(hits), ranked));
   return nullptr;
 }
 

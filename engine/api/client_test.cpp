@@ -371,6 +371,8 @@ TEST_F(ApiDatabaseTest, KeepsResultsAndListsDocuments) {
   sSearchResult* found = nullptr;
   sHitIterator* hits = nullptr;
   ASSERT_EQ(sDbCreateSearchResult(sea, "whale", 1, &found), 0) << messages();
+  int start = 0, end = 0;
+  EXPECT_EQ(sHighLightDB(sea, "a whale", &start, &end), 1) << "the words of this search, too";
   ASSERT_EQ(sSrCreateIter(found, &hits), 0);
   std::string ids;
   sHLITEMtag hit{};

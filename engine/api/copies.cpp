@@ -19,7 +19,7 @@ int copyIndex(sTRANStag* handle, const char* path, const Failures& failures,
   return FynWithTransaction(handle, [&](FynClientDatabase& database) {
     const FynErrorHandler& handler = database.handler();
     const VykString name(path ? path : "");
-    iDB copy(database.environment(), name, name, "");
+    iDB copy(database.client(), name, name, "");
     if (name.empty() || !copy.createFor(database, noPageSets.value_or(database.noPageSets()))) {
       handler.internal(failures.create, name);
       return 0;

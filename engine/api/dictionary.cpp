@@ -30,7 +30,7 @@ class MergedWords {
     position = 0;
     for (FynClientDatabase* member : members_) {
       std::uint32_t own = 0;
-      if (VykMsg* cause = member->words.tell(*member, own)) return cause;
+      if (VykMsg* cause = member->session.words.tell(*member, own)) return cause;
       position += own;
     }
     return nullptr;
@@ -41,12 +41,12 @@ class MergedWords {
     owner = nullptr;
     for (FynClientDatabase* member : members_) {
       Word own;
-      if (VykMsg* cause = member->words.current(*member, own)) return cause;
+      if (VykMsg* cause = member->session.words.current(*member, own)) return cause;
       if (own.key.empty() || (owner && own.key >= word.key)) continue;
       owner = member;
       word = std::move(own);
     }
-    if (owner) owner->words.moveBehind(word);
+    if (owner) owner->session.words.moveBehind(word);
     return nullptr;
   }
 
@@ -64,7 +64,7 @@ class MergedWords {
       places[m] = low;
     }
     for (std::size_t m = 0; m < members_.size(); ++m) {
-      if (VykMsg* cause = members_[m]->words.moveTo(*members_[m], places[m])) return cause;
+      if (VykMsg* cause = members_[m]->session.words.moveTo(*members_[m], places[m])) return cause;
     }
     return nullptr;
   }
@@ -109,8 +109,8 @@ VykMsg* indexTerm(FynClientDatabase& database, const char* text, std::string& te
   FynTextBuffer buffer{std::string_view(text)};
   FynTokenList tokens(25);
   std::int32_t firstTruncated = -1;
-  if (VykMsg* cause =
-          database.languageSystem().scanTokens(buffer, tokens, firstTruncated, database.scanFlags())) {
+  if (VykMsg* cause = database.languageSystem().scanTokens(buffer, tokens, firstTruncated,
+                                                           database.searcher().scanFlags())) {
     return cause;
   }
   if (tokens.count() == 0) return nullptr;
@@ -182,13 +182,13 @@ sDatabase* sFindDictDB(sDatabase* handle, const char* word, sDICTtag* found) {
           if (VykMsg* cause = indexTerm(*member, word, term)) return cause;
           if (term.empty()) continue;
           if (VykMsg* cause = member->languageSystem().sortableKey(term, wanted.key, 255)) return cause;
-          member->words.moveTo(wanted.key);
-          if (VykMsg* cause = member->words.current(*member, there)) return cause;
+          member->session.words.moveTo(wanted.key);
+          if (VykMsg* cause = member->session.words.current(*member, there)) return cause;
           if (there.key != wanted.key) continue;
           // Of several that have it, only the last stands behind it then.
-          if (last) last->words.moveTo(wanted.key);
+          if (last) last->session.words.moveTo(wanted.key);
           last = member;
-          member->words.moveBehind(there);
+          member->session.words.moveBehind(there);
           if (found) found->count = there.count;
         }
         result = last;

@@ -124,7 +124,7 @@ int sNumFldDB(sDatabase* handle) {
 int sSeekFldDB(sDatabase* handle, int whence, int offset) {
   return withFields(handle, 2691, [&](FynClientDatabase& database) {
     if (whence >= QOSEEK_SET && whence <= QOSEEK_END) {
-      return std::max(qoListSeek(countOf(database), database.fieldCursor, whence, offset), 0);
+      return std::max(qoListSeek(countOf(database), database.session.field, whence, offset), 0);
     }
     VykReportWarning(VykError(FYN_INVALID_SEEK_POS));
     return 0;
@@ -133,8 +133,8 @@ int sSeekFldDB(sDatabase* handle, int whence, int offset) {
 
 int sGetFldDB(sDatabase* handle, sFLDtag* field) {
   return withFields(handle, 2692, [field](FynClientDatabase& database) {
-    if (!field || database.fieldCursor >= countOf(database)) return 0;
-    fill(database, ++database.fieldCursor, *field);
+    if (!field || database.session.field >= countOf(database)) return 0;
+    fill(database, ++database.session.field, *field);
     return 1;
   });
 }
@@ -144,7 +144,7 @@ int sFindFldDB(sDatabase* handle, const char* name, sFLDtag* field) {
     const VykString wanted = database.languageSystem().canonicalName(name ? name : "");
     for (std::int32_t number = 1; number <= countOf(database); ++number) {
       if (database.fields()[static_cast<std::size_t>(number) - 1].name != wanted) continue;
-      database.fieldCursor = number - 1;
+      database.session.field = number - 1;
       if (field) fill(database, number, *field);
       return 1;
     }

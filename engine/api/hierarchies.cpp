@@ -33,7 +33,7 @@ int sCreateHeirDB(sDatabase* handle, const char* outline, const char* file) {
 
 int sOpenHeirDB(sDatabase* handle, const char* file, sHEIRtag* hierarchy) {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    FynHeirFile& own = database.hierarchy;
+    FynHeirFile& own = database.session.hierarchy;
     const bool isOwn = own.isOpen() && (!file || own.name().compareTo(file, true) == 0);
     if (!hierarchy || !(isOwn || file)) return 0;
     std::unique_ptr<FynHeirFile> opened;
@@ -113,12 +113,12 @@ int sAddCurToDomainDB(sDatabase* handle, sHierarchy* hierarchy, short level) {
     const FynHeirFile::Entry* entry = hierarchy ? hierarchy->current(level) : nullptr;
     if (!entry) return -1;
     const auto id = static_cast<std::int32_t>(entry->number);
-    database.domain.add({id, entry->firstDocument(), entry->lastDocument()});
+    database.session.domain.add({id, entry->firstDocument(), entry->lastDocument()});
     return id;
   });
 }
 
 int sDelFromDomainDB(sDatabase* handle, sHierarchy*, int id) {
   return FynWithDatabase(handle, 0,
-                         [id](FynClientDatabase& database) { return database.domain.remove(id), 1; });
+                         [id](FynClientDatabase& database) { return database.session.domain.remove(id), 1; });
 }

@@ -104,7 +104,7 @@ sHighlighter* sCreateHighlighterDB(sDatabase* handle, const char* query, int kee
   return FynWithDatabase<sHighlighter*>(handle, nullptr, [&](FynClientDatabase& database) -> sHighlighter* {
     std::unique_ptr<FynHighlighter> highlighter;
     if (!query || !FynSucceeds([&] {
-          return FynHighlighter::create(database, query, keepStopWords != 0, highlighter);
+          return FynHighlighter::create(database.searcher(), query, keepStopWords != 0, highlighter);
         })) {
       return nullptr;
     }

@@ -87,7 +87,7 @@ class KeyedDocuments {
       return 0;
     }
     // Searches don't see yet what this transaction has added.
-    if (same.size() > 1 || database_.newKeys.contains(key)) {
+    if (same.size() > 1 || database_.session.newKeys.contains(key)) {
       database_.handler().internal(187, key, name());
       return 0;
     }
@@ -98,7 +98,7 @@ class KeyedDocuments {
     } else {
       result = replace(same[0], reader, at);
     }
-    if (result > 0) database_.newKeys.insert(key);
+    if (result > 0) database_.session.newKeys.insert(key);
     return result;
   }
 
@@ -134,8 +134,8 @@ class KeyedDocuments {
     std::int32_t length = 0;
     std::string word;
     for (std::size_t position = 0; position < key.size();) {
-      if (VykMsg* cause =
-              FynNextWord(database_.languageSystem(), key, position, database_.scanFlags(), word)) {
+      if (VykMsg* cause = FynNextWord(database_.languageSystem(), key, position,
+                                      database_.searcher().scanFlags(), word)) {
         return cause;
       }
       length += static_cast<std::int32_t>(std::ranges::count(word, '\0'));
@@ -172,14 +172,14 @@ class KeyedDocuments {
     FynQueryExpression query;
     FynDynArrayPointer hits;
     const std::string text = std::string(quote.view()) + key + std::string(quote.view());
-    if (!FynSucceeds([&] { return database_.readQuery(text, FynQueryParser::searching, query); }))
+    if (!FynSucceeds([&] { return database_.searcher().readQuery(text, FynQueryParser::searching, query); }))
       return false;
     if (query.kind == FynQueryExpression::ignored || query.kind == FynQueryExpression::nothing) return false;
     // The smallest index doesn't know in which field a word stands.
     const bool knowsFields = database_.schema().indexSize() != FynMemoryIndexer::tiny;
     if (knowsFields) query.setFields(FynFieldSet().set(static_cast<std::size_t>(field_)));
     // Nobody stops this search: what it doesn't find would be added a second time.
-    if (!FynSucceeds([&] { return database_.collect(query, hits, FynInterrupt()); })) return false;
+    if (!FynSucceeds([&] { return database_.searcher().collect(query, FynInterrupt(), hits); })) return false;
     // The search finds every key with these words in it. Which one it is shows in the text; where that may
     // have changed, only the index knows.
     FynDynArrayReader reader(*hits);

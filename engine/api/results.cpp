@@ -20,7 +20,7 @@ int sDbCreateSearchResult(sDatabase* handle, const char* query, int ranked, sSea
     const FynReading reading(database);
     if (!reading) return -1;
     std::shared_ptr<FynSearchResult> found;
-    VykMsg* cause = FynSearchResult::create(database, query, ranked != 0, found);
+    VykMsg* cause = FynSearchResult::create(database.searcher(), query, ranked != 0, found);
     if (cause) return VykResultCode(VykError(cause, OLI_SR_DBSEARCH, query));
     *result = new sSearchResult{std::move(found)};
     return 0;
@@ -106,7 +106,7 @@ int withDocuments(sDatabase* handle, Function&& function) noexcept {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
     const FynReading reading(database);
     if (!reading || database.locations().count() == 0) return 0;
-    return function(database.locations(), database.documentCursor);
+    return function(database.locations(), database.session.document);
   });
 }
 

@@ -165,18 +165,20 @@ int sSortHitsByFieldsDB(sDatabase* handle, const char* fields, const int* orders
 
 int sSetDomainNullDB(sDatabase* handle) {
   return FynWithDatabase(handle, 0,
-                         [](FynClientDatabase& database) { return database.domain.setToNone(), 1; });
+                         [](FynClientDatabase& database) { return database.session.domain.setToNone(), 1; });
 }
 
 int sSetDomainAllDB(sDatabase* handle) {
   return FynWithDatabase(handle, 0,
-                         [](FynClientDatabase& database) { return database.domain.setToAll(), 1; });
+                         [](FynClientDatabase& database) { return database.session.domain.setToAll(), 1; });
 }
 
 int sSaveDomainDB(sDatabase* handle) {
-  return FynWithDatabase(handle, 0, [](FynClientDatabase& database) { return database.domain.save(), 1; });
+  return FynWithDatabase(handle, 0,
+                         [](FynClientDatabase& database) { return database.session.domain.save(), 1; });
 }
 
 int sRestoreDomainDB(sDatabase* handle) {
-  return FynWithDatabase(handle, 0, [](FynClientDatabase& database) { return database.domain.restore(), 1; });
+  return FynWithDatabase(handle, 0,
+                         [](FynClientDatabase& database) { return database.session.domain.restore(), 1; });
 }

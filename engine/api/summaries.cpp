@@ -38,7 +38,7 @@ int sCloseDocHdrDB(sDatabase* handle) {
 
 int sSeekDocRefLstDB(sDatabase* handle, int docid, int whence, int offset) {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    database.references = {};
+    database.session.references = {};
     const FynReading reading(database);
     FynView references;
     if (reading) {
@@ -49,14 +49,14 @@ int sSeekDocRefLstDB(sDatabase* handle, int docid, int whence, int offset) {
       database.handler().internal(2501, docid);
       return 0;
     }
-    database.references = references;
+    database.session.references = references;
     return int{lines->seekLine(whence, offset) >= 0};
   });
 }
 
 int sGetRawRefDB(sDatabase* handle, int, char* reference, int size) {
   return FynWithDatabase(handle, -1, [&](FynClientDatabase& database) {
-    auto* lines = database.references.as<FynTextLinesMixin>();
+    auto* lines = database.session.references.as<FynTextLinesMixin>();
     if (!lines || !reference || size < 2) return -1;
     FynTextBuffer buffer;
     buffer.borrow(reference, size);
@@ -66,7 +66,7 @@ int sGetRawRefDB(sDatabase* handle, int, char* reference, int size) {
 
 int sGetDocRefTypesDB(sDatabase* handle, int, int* types, int most) {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    auto* lines = database.references.as<FynTextLinesMixin>();
+    auto* lines = database.session.references.as<FynTextLinesMixin>();
     if (!lines || !types) return 0;
     const std::int32_t current = lines->tellLine();
     FynTextBuffer line(256);
@@ -80,5 +80,6 @@ int sGetDocRefTypesDB(sDatabase* handle, int, int* types, int most) {
 }
 
 int sCloseDocRefDB(sDatabase* handle) {
-  return FynWithDatabase(handle, 0, [](FynClientDatabase& database) { return database.references = {}, 1; });
+  return FynWithDatabase(handle, 0,
+                         [](FynClientDatabase& database) { return database.session.references = {}, 1; });
 }

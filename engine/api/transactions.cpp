@@ -18,7 +18,7 @@ void count(const FynClientDatabase& database, sTRANSSTATtag& counts) {
 sTRANStag* sStartTransDB(sDatabase* handle, int mode, int* result) {
   if (result) *result = qoTransError;
   return FynWithDatabase<sTRANStag*>(handle, nullptr, [&](FynClientDatabase& database) -> sTRANStag* {
-    if (!database.inTransaction()) database.newKeys.clear();
+    if (!database.inTransaction()) database.session.newKeys.clear();
     auto transaction = std::make_unique<sTRANStag>(&database, transactionOk, 0);
     const bool isMode = mode == fynRead || mode == fynWrite;
     const int started = isMode ? database.beginTransaction(static_cast<FynMode>(mode)) : 0;

@@ -21,16 +21,17 @@ sWORDtag wordOf(std::string_view text, std::int32_t weight) {
 }
 
 bool expand(FynClientDatabase& database, const char* query, int most) {
-  database.expansion = {};
+  FynSearcher& searcher = database.searcher();
+  FynClientDatabase::Expansion& expansion = database.session.expansion = {};
   const FynReading reading(database);
   constexpr int limit = 911;
   const auto count = static_cast<std::size_t>(most < 1 || most > limit ? limit : most);
   if (reading && FynSucceeds([&]() -> VykMsg* {
         FynQueryExpression expression;
-        VykMsg* cause = database.readQuery(query, FynQueryParser::searching, expression);
-        return cause ? cause : FynFindFeedback(database, expression, count, database.expansion.words);
+        VykMsg* cause = searcher.readQuery(query, FynQueryParser::searching, expression);
+        return cause ? cause : FynFindFeedback(searcher, expression, count, expansion.words);
       })) {
-    return database.expansion.isThere = true;
+    return expansion.isThere = true;
   }
   database.handler().internal(1529);
   return false;
@@ -40,8 +41,8 @@ bool expand(FynClientDatabase& database, const char* query, int most) {
 FynClientDatabase* next(const FynMembers& members) {
   FynClientDatabase* best = nullptr;
   for (FynClientDatabase* member : members) {
-    if (member->expansion.current() &&
-        (!best || member->expansion.current()->weight > best->expansion.current()->weight)) {
+    if (member->session.expansion.current() &&
+        (!best || member->session.expansion.current()->weight > best->session.expansion.current()->weight)) {
       best = member;
     }
   }
@@ -49,8 +50,9 @@ FynClientDatabase* next(const FynMembers& members) {
 }
 
 std::int32_t countOf(const FynMembers& members) {
-  return members.sum(
-      [](FynClientDatabase& member) { return static_cast<std::int32_t>(member.expansion.words.size()); });
+  return members.sum([](FynClientDatabase& member) {
+    return static_cast<std::int32_t>(member.session.expansion.words.size());
+  });
 }
 
 }  // namespace
@@ -78,20 +80,20 @@ int sNumExpListDB(sDatabase* handle) {
 int sSeekExpListDB(sDatabase* handle, int whence, int offset) {
   return FynCall(0, [&] {
     const FynMembers members(handle);
-    if (!members.isEnvironment() && members.size() > 0 && !(*members.begin())->expansion.isThere) {
+    if (!members.isEnvironment() && members.size() > 0 && !(*members.begin())->session.expansion.isThere) {
       sMessage(fynInternal, 1527);
       return 0;
     }
     std::int32_t position = members.sum(
-        [](FynClientDatabase& member) { return static_cast<std::int32_t>(member.expansion.cursor); });
+        [](FynClientDatabase& member) { return static_cast<std::int32_t>(member.session.expansion.cursor); });
     const int result = qoListSeek(countOf(members), position, whence, offset);
     if (result < 0) {
       sMessage(fynInternal, 1528);
       return 0;
     }
-    for (FynClientDatabase* member : members) member->expansion.cursor = 0;
+    for (FynClientDatabase* member : members) member->session.expansion.cursor = 0;
     for (FynClientDatabase* member; position > 0 && (member = next(members)); --position)
-      ++member->expansion.cursor;
+      ++member->session.expansion.cursor;
     return result;
   });
 }
@@ -100,8 +102,9 @@ int sGetExpListDB(sDatabase* handle, sWORDtag* word) {
   return FynCall(0, [&] {
     FynClientDatabase* database = word ? next(FynMembers(handle)) : nullptr;
     if (!database) return 0;
-    *word = wordOf(database->expansion.current()->text, database->expansion.current()->weight);
-    ++database->expansion.cursor;
+    *word =
+        wordOf(database->session.expansion.current()->text, database->session.expansion.current()->weight);
+    ++database->session.expansion.cursor;
     return 1;
   });
 }
@@ -110,7 +113,8 @@ sFuzzyList* sFindFuzzyWordsDB(sDatabase* handle, const char* word, int chunk, in
   return FynCall<sFuzzyList*>(nullptr, [&]() -> sFuzzyList* {
     const FynMembers members(handle);
     if (!word || members.size() == 0) return nullptr;
-    std::unique_ptr<FynFuzzyWords> words = FynFuzzyWords::create(**members.begin(), word, chunk, limit);
+    std::unique_ptr<FynFuzzyWords> words =
+        FynFuzzyWords::create((*members.begin())->searcher(), word, chunk, limit);
     return words ? new sFuzzyList{std::move(words)} : nullptr;
   });
 }

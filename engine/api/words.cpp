@@ -90,6 +90,7 @@ int sCanonizeWordDB(sDatabase* handle, char* word, int size, int* length) {
 int sHighLightDB(sDatabase* handle, const char* text, int* start, int* end) {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
     if (!text || !start || !end) return 0;
-    return int{FynSucceeds([&] { return database.findQueryWord(text, *start, *end); }) && *end > *start};
+    return int{FynSucceeds([&] { return database.searcher().findQueryWord(text, *start, *end); }) &&
+               *end > *start};
   });
 }
