@@ -18,9 +18,9 @@ namespace {
 
 constexpr int documents = 2000;
 
-class Files : public FynObject, private FynHost {
+class Files : public sEnvironment, private FynHost {
  public:
-  Files() : FynObject(&handler_) {
+  Files() : sEnvironment(&handler_) {
     FynHost::install(this);
     FynRegisterReaders(this);
     std::string text;

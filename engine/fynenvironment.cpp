@@ -18,7 +18,7 @@ constexpr std::size_t longestName = 99, longestPath = 239;  // as applications g
 }  // namespace
 
 FynEnvironment::FynEnvironment(const Start& start)
-    : FynObject(&client_),
+    : sEnvironment(&client_),
       callbacks_(start.callbacks),
       interrupt_(start.interrupt),
       listFile_(start.listFile),
@@ -31,7 +31,9 @@ std::unique_ptr<FynEnvironment> FynEnvironment::create(const Start& start) {
     VykReportTrouble(cause);
     return nullptr;
   }
-  return environment->openFiles() && environment->readList() ? std::move(environment) : nullptr;
+  if (!environment->openFiles() || !environment->readList()) return nullptr;
+  FynRegisterReaders(environment.get());
+  return environment;
 }
 
 VykMsg* FynEnvironment::join(const Start& start) {
@@ -40,9 +42,7 @@ VykMsg* FynEnvironment::join(const Start& start) {
     return cause;
   }
   settings_ = VykPointer(new FynEnvironmentSchema(&shared_->systemSchema()));
-  if (!settings_) return VykError(VYK_MEMORY);
-  FynRegisterReaders(this);
-  return nullptr;
+  return settings_ ? nullptr : VykError(VYK_MEMORY);
 }
 
 VykString FynEnvironment::temporaryFile(std::int32_t key) const {

@@ -12,9 +12,7 @@
 #include "engine/fynsharedenvironment.h"
 #include "query/results/fynhistorylist.h"
 
-struct sEnvironment : sDatabase {};
-
-class FynEnvironment final : public sEnvironment, public FynObject, public FynClient {
+class FynEnvironment final : public sEnvironment, public FynClient {
  public:
   using Interrupt = int (*)();
 

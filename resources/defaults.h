@@ -31,7 +31,7 @@ enum FynSystemLine : int {
   formatsLine = 32,             // formats that are read
   languageLine = 33,            // of a database: language, territory if there is one, character set
   inTransactionLine = 34,       // message: database
-  noReaderLibraryLine = 35,     // message
+  noReaderLibraryLine = 35,     // message; the system's reason follows
   needsColonLine = 48,          // message: option
   allInFieldsLine = 49,         // query: whale ship :: author
   orLine = 53,                  // query: whale or ship

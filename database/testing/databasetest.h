@@ -42,9 +42,9 @@ class TestClient final : public FynClient, private FynSchemaHost {
   std::map<int, std::string> systemLines;  // in place of those of the defaults file
 
  private:
-  class Environment : public FynObject {
+  class Environment : public sEnvironment {
    public:
-    explicit Environment(FynErrorHandler* handler) : FynObject(handler) {}
+    explicit Environment(FynErrorHandler* handler) : sEnvironment(handler) {}
   };
 
   VykString systemString(FynSystemLine line) const override {

@@ -9,11 +9,12 @@
 #include <cstdint>
 #include <string_view>
 
+#include "platform/export.h"
 #include "platform/vyktextfile.h"
 
 class FynDatabaseInfo;
 
-class FynContainer {
+class FYN_EXPORT FynContainer {
  public:
   FynContainer() = default;
   FynContainer(const FynContainer&) = delete;

@@ -3,14 +3,20 @@
 
 #include <span>
 
-#include "language/framework/fynlanguagesystem.h"
 #include "platform/fynerrorhandler.h"
+#include "platform/fynobject.h"
 #include "platform/vykstring.h"
-#include "schema/fynschema.h"
 
-// A database or an environment, as the C API hands it to the application.
+class FynLanguageSystem;
+class FynSchema;
+
+// What the C API hands to the application: a database, or a client, which passes as one too.
 struct sDatabase {
   virtual ~sDatabase() = default;
+};
+struct sEnvironment : sDatabase, FynObject {
+ protected:
+  using FynObject::FynObject;
 };
 
 // A field of the database, with what it is marked for.

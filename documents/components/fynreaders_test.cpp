@@ -119,13 +119,15 @@ class ReaderLibraryTest : public ReadersTest {
 
 TEST_F(ReaderLibraryTest, BringsFormats) {
   const std::string reported = messages_.take();
-  EXPECT_NE(reported.find("missing.so"), std::string::npos);
+  EXPECT_NE(reported.find("missing.so: cannot open"), std::string::npos) << reported;
   EXPECT_NE(reported.find("libc.so.6"), std::string::npos) << "the system's libraries are none of ours";
   EXPECT_EQ(reported.find("letterreader"), std::string::npos) << reported;
 
-  const FynView reader = open(keysOf("Dear Ishmael"));
+  database_.fieldList = {{"TEXT"}, {"LETTER"}};
+  directory_.write("letter", "Dear Ishmael");
+  const FynView reader = open(keysOf("letter"));
   ASSERT_TRUE(reader);
-  EXPECT_EQ(linesOf(lines(reader, "FYN_ASCII_POL/FYN_DISP_POL")), (Lines{{1, "Dear Ishmael"}}));
+  EXPECT_EQ(linesOf(lines(reader, "FYN_ASCII_POL/FYN_DISP_POL")), (Lines{{2, "Ishmael"}}));
 
   directory_.write("records", makeUniversalRecord({{1, "Call me Ishmael"}}));
   directory_.write("books.db.fmp", "1 text\n");

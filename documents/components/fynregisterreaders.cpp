@@ -10,6 +10,7 @@
 #include "documents/components/fynfileformat.h"
 #include "documents/components/fynindexcontents.h"
 #include "documents/components/fynmsword.h"
+#include "documents/components/fynreaderlibrary.h"
 #include "documents/components/fynrecordlines.h"
 #include "documents/components/fynstddoc.h"
 #include "documents/components/fynuniversalrecord.h"
@@ -115,21 +116,21 @@ std::vector<void*>& readerLibraries() {
   return libraries;
 }
 
-void loadReaderLibrary(FynObject* environment, std::string_view name) {
+void loadReaderLibrary(sEnvironment* environment, std::string_view name) {
   constexpr const char* entry = "registerDLLReader";
   const VykString path = qoIsAbsolute(name) ? VykString(name) : qoJoinPath(qoLibraryDir(), name);
   void* library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (void* function = library ? ::dlsym(library, entry) : nullptr) {
     readerLibraries().push_back(library);
-    reinterpret_cast<void (*)(FynObject*)>(function)(environment);
+    reinterpret_cast<decltype(&registerDLLReader)>(function)(environment);
     return;
   }
+  environment->errHandler()->warning("%s %s", FynSystemString(noReaderLibraryLine), ::dlerror());
   if (library) ::dlclose(library);
-  environment->errHandler()->warning("%s", FynSystemString(noReaderLibraryLine));
   environment->errHandler()->internal(355, name, entry);
 }
 
-void loadReaderLibraries(FynObject* environment) {
+void loadReaderLibraries(sEnvironment* environment) {
   const VykString names = FynSystemString(readerLibrariesLine);
   if (names.compareTo("NULL", true) == 0 || names.compareTo("(null)", true) == 0) return;
   constexpr std::string_view separators = " ,\t";
@@ -158,7 +159,7 @@ void handOver(FynErrorHandler* from, FynErrorHandler* to) {
 
 }  // namespace
 
-void FynRegisterReaders(FynObject* environment) {
+void FynRegisterReaders(sEnvironment* environment) {
   FynErrorHandler* handler = environment->errHandler();
   clients().push_back(handler);
   if (clients().size() > 1) return;
@@ -175,7 +176,7 @@ void FynRegisterReaders(FynObject* environment) {
   loadReaderLibraries(environment);
 }
 
-void FynUnregisterReaders(FynObject* environment) {
+void FynUnregisterReaders(sEnvironment* environment) {
   if (std::erase(clients(), environment->errHandler()) == 0) return;
   if (!clients().empty()) return handOver(environment->errHandler(), clients().front());
   FynViewClass::Destruct();

@@ -8,6 +8,7 @@
 #include "documents/components/fyndatabaseinfo.h"
 #include "documents/components/fynencrypters.h"
 #include "documents/framework/fynrecordkeys.h"
+#include "language/framework/fynlanguagesystem.h"
 #include "platform/fynhost.h"
 
 namespace {

@@ -5,6 +5,7 @@
 
 #include "documents/components/fyndatabaseinfo.h"
 #include "documents/components/fynfieldmap.h"
+#include "language/framework/fynlanguagesystem.h"
 #include "platform/fynpackedbuffer.h"
 
 namespace {

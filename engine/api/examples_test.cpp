@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
-#include "platform/testing/temporarydirectory.h"
+#include "engine/api/testing/installeddefaults.h"
 
 namespace {
 
@@ -45,6 +45,20 @@ TEST_F(ExamplesTest, LeaveNoDatabaseOfAFolderThatIsNotThere) {
   directory_.write("missing/one.txt", "A whale.\n");
   EXPECT_NE(run("search " FYN_RESOURCES " sea missing whale").find("whale: 1 documents\n"),
             std::string::npos);
+}
+
+// They were built with what is installed, one in C++ and one in C, and the program knows nothing of them.
+TEST_F(ExamplesTest, ReadFormatsOfReaderLibraries) {
+  const TemporaryDirectory library;
+  installWithDefaults(library, {{readerLibrariesLine, "letterreader.so namereader.so"}});
+  std::filesystem::create_directory(directory_.path("texts"));
+  directory_.write("texts/letter", "Dear Ishmael");
+  directory_.write("texts/whale.name", "nothing");
+  for (const auto& [word, count] :
+       std::map<std::string, int>{{"ishmael", 1}, {"whale", 1}, {"dear", 0}, {"nothing", 0}}) {
+    const std::string told = run("search " + library.path() + " sea texts " + word);
+    EXPECT_NE(told.find(word + ": " + std::to_string(count) + " documents\n"), std::string::npos) << told;
+  }
 }
 
 }  // namespace

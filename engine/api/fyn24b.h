@@ -121,6 +121,10 @@ int sGetVersion(sEnvironment* environment, char* version);
 /*
  * Lets all clients of the process read documents in a format of yours, before any other format is asked. Both
  * structures are copied.
+ *
+ * A reader library does this for every application: it exports `void registerDLLReader(sEnvironment*)`, which
+ * runs at the end of the first sInit, and line 27 of defaults.fyn names it, with its path or beside that
+ * file.
  */
 int sRegisterRecHandler(sEnvironment* environment, const FynHandlerRecordDescriptor* descriptor,
                         const FynHandlerRecordCallbacks* callbacks);

@@ -12,6 +12,7 @@
 #include "documents/components/fyndatabaseinfo.h"
 #include "documents/framework/fynviewablemixin.h"
 #include "index/postings/fynpostinglist.h"
+#include "language/framework/fynlanguagesystem.h"
 
 // Bytes, but for the line, which is the number of a line that is displayed, from 0 on; -1 in fields that are
 // not.

@@ -1,10 +1,11 @@
-// A reader library as others write them. Its documents have no file: the name of the container is the text.
+// A reader library as others write them, for files that begin with "Dear ". What follows is their text.
+#include <algorithm>
 #include <cctype>
 #include <string>
 
+#include "documents/components/fyncontainer.h"
+#include "documents/components/fynreaderlibrary.h"
 #include "documents/components/fynuniversalrecord.h"
-#include "documents/framework/fynabstractrcareader.h"
-#include "documents/framework/fynrecordclass.h"
 
 namespace {
 
@@ -12,16 +13,27 @@ class LetterReader : public FynAbstractRCAReader {
  public:
   LetterReader(FynErrorHandler* handler, const FynRecordKeys& keys, FynDatabaseInfo* database,
                std::int32_t docid)
-      : FynAbstractRCAReader(handler, database, docid), keys_(keys), text_(keys.cntnr()) {}
+      : FynAbstractRCAReader(handler, database, docid), keys_(keys) {
+    FynContainer file;
+    std::size_t length = 0;
+    VykMsg* cause = file.open(*database, keys.cntnr());
+    text_.resize(file.length());
+    if (!cause) cause = file.read(0, text_.data(), text_.size(), length);
+    created(!cause && text_.starts_with(salutation));
+    text_.erase(0, salutation.size());
+  }
 
   bool getStorageKeys(FynRecordKeys& keys) override {
     keys = keys_;
     return true;
   }
+  // Into the field LETTER, where the database has one.
   std::int32_t read(FynTextBuffer& piece, std::int32_t& field, std::uint32_t& position) override {
+    const auto fields = dbhandle()->fields();
+    const auto letter = std::ranges::find(fields, "LETTER", &FynField::name);
+    field = letter == fields.end() ? 1 : static_cast<std::int32_t>(letter - fields.begin()) + 1;
     const std::int32_t count = read(piece, position);
     position += static_cast<std::uint32_t>(count);
-    field = 1;
     return count;
   }
   std::int32_t size(std::int32_t) override { return size(); }
@@ -34,6 +46,8 @@ class LetterReader : public FynAbstractRCAReader {
   std::int32_t rawsize() override { return size(); }
 
  private:
+  static constexpr std::string_view salutation = "Dear ";
+
   FynRecordKeys keys_;
   std::string text_;
 };
@@ -43,9 +57,12 @@ class LetterClass : public FynDLLReaderFactory {
   explicit LetterClass(FynErrorHandler* handler) : FynDLLReaderFactory(handler, nullptr) {}
 
   bool hasName(const char* name) const override { return std::string(name) == "Letters"; }
-  bool keySizes(FynDatabaseInfo*, sSTORAGEKEYtag&) override { return true; }
-  int canInstantiate(FynDatabaseInfo*, FynRecordKeys& keys, int) override {
-    if (!keys.cntnr().starts_with("Dear ")) return 0;
+  bool keySizes(FynDatabaseInfo*, sSTORAGEKEYtag& sizes) override {
+    sizes.cntnrLength = sizeof sizes.cntnr;
+    return true;
+  }
+  int canInstantiate(FynDatabaseInfo* database, FynRecordKeys& keys, int) override {
+    if (!makeInstance(keys, database, 0, nullptr)) return 0;
     keys.setClass("Letters");
     return 5;
   }
@@ -79,7 +96,7 @@ class LoudClass : public FynVykUniversalRecordFactory {
 
 }  // namespace
 
-extern "C" FYN_EXPORT void registerDLLReader(FynObject* environment) {
+void registerDLLReader(sEnvironment* environment) {
   new LetterClass(environment->errHandler());
   new LoudClass(environment->errHandler());
 }

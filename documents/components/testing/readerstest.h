@@ -14,9 +14,9 @@
 #include "platform/testing/clientmessages.h"
 #include "platform/testing/temporarydirectory.h"
 
-class ReadersEnvironment : public FynObject {
+class ReadersEnvironment : public sEnvironment {
  public:
-  explicit ReadersEnvironment(FynErrorHandler* handler) : FynObject(handler) {}
+  explicit ReadersEnvironment(FynErrorHandler* handler) : sEnvironment(handler) {}
 };
 
 // Formats are registered when the defaults file names them.
