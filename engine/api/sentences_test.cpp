@@ -89,6 +89,8 @@ const Language english = {
         "T-shirt size: XL/XXL",
         "M*A*S*H, H2O and CO2",
         "O.K., let's go: ready -> steady -> go",
+        "?????? ??? *must* boil for 70~80 minutes",
+        "y = a*c + b is linear",
         "Upgrade 7.3 -> 8.4, and <p>foot-note</p> <b>side-bar</b>",
     },
     {

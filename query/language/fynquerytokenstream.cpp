@@ -1,6 +1,7 @@
 #include "query/language/fynquerytokenstream.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "platform/fynhost.h"
@@ -22,6 +23,11 @@ bool isMark(const FynQueryToken& token) {
   return token.kind == fynSeparator && (isGap(token.code) || token.code == fynFuzzy);
 }
 
+// Neither a word of the index nor a number.
+bool isOther(const FynQueryToken& token) {
+  return token.code != fynWord && token.code != fynNumber;
+}
+
 FynQueryToken makeMark(std::int32_t code) {
   FynQueryToken mark;
   mark.code = code;
@@ -32,8 +38,9 @@ FynQueryToken makeMark(std::int32_t code) {
 // Appends a word with the marks that touch it. It begins at `at`, which moves to the first token behind it.
 //
 // Who pastes "page?id=5" means what stands there. So a pattern also stands for its words side by side, and a
-// word in front of a question mark is a word like others.
-void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::vector<FynQueryToken>& result) {
+// word in front of a question mark is a word like others. `inQuery` says how many words the whole query has.
+void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::ptrdiff_t inQuery,
+                 std::vector<FynQueryToken>& result) {
   FynQueryToken pattern;
   pattern.code = fynPattern;
   std::vector<FynQueryToken> words;
@@ -43,6 +50,7 @@ void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::vecto
     pattern.text += text;
     prefix = minimum = maximum = 0;
   };
+  const bool isMarked = tokens[at].code == fynPattern;
   if (!isMark(tokens[at])) {
     pattern.text = tokens[at].text;
     prefix = static_cast<std::int32_t>(pattern.text.size());
@@ -67,20 +75,22 @@ void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::vecto
   FynPatternSegment& first = pattern.segments[0];
   const bool isQuestion = words.size() == 1 && first.prefix > 0 && first.minimum == 0 &&
                           first.maximum < FynPatternSegment::unbounded;
-  const auto isOther = [](const FynQueryToken& word) {
-    return word.code != fynWord && word.code != fynNumber;
-  };
   if (isQuestion && isOther(words[0])) {
     result.push_back(std::move(words[0]));
     return;
   }
   if (isQuestion) first.minimum = 1;
-  // "over*board" asks for no board, and "not*ed" doesn't say not. But M*A*S*H consists of its letters.
+  // Beside other words "*must*" is what stands out in a sentence.
+  if (isMarked && inQuery > 0 && words.size() == 1 && words[0].code == fynStopWord) return;
+  // "over*board" asks for no board, and "not*ed" doesn't say not. But M*A*S*H consists of its letters, and so
+  // does "a*c" in a formula.
   const bool areLetters = words.size() > 1 && std::ranges::all_of(words, [](const FynQueryToken& word) {
                             return word.text.size() == 1;
                           });
+  const bool isName = areLetters && words.size() > 2;
   std::erase_if(words, isOther);
-  if (!isQuestion && !areLetters && words.size() < 2) {
+  const bool isFormula = areLetters && inQuery > std::ssize(words);
+  if (!isQuestion && !isName && !isFormula && words.size() < 2) {
     result.push_back(std::move(pattern));
     return;
   }
@@ -92,25 +102,27 @@ void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::vecto
   result.push_back(makeMark(fynEnd));
 }
 
-// The same for a word with a fuzzy mark: the part before the mark must be there as it is. A number is spelled
-// like no other.
-FynQueryToken readFuzzy(std::vector<FynQueryToken>& tokens, std::size_t& at) {
-  FynQueryToken word;
-  word.code = fynFuzzy;
-  std::int32_t prefix = 0;
-  const FynQueryToken* only = nullptr;
+// The same for a word with a fuzzy mark: the part before the mark must be there as it is. Numbers are spelled
+// like no other, and "10~20" is two of them.
+void readFuzzy(std::vector<FynQueryToken>& tokens, std::size_t& at, std::vector<FynQueryToken>& result) {
+  FynQueryToken fuzzy;
+  fuzzy.code = fynFuzzy;
+  std::vector<FynQueryToken> words;
   for (; at < tokens.size() && (isMark(tokens[at]) || tokens[at].kind != fynSeparator); ++at) {
-    if (isMark(tokens[at])) {
-      if (word.segments.empty()) {
-        prefix = static_cast<std::int32_t>(word.text.size());
-        word.segments.push_back({prefix, 0, FynSystemNumber(fuzzyThresholdLine, 0), {}});
-      }
-    } else {
-      only = word.text.empty() ? &tokens[at] : nullptr;
-      word.text += tokens[at].text;
+    if (!isMark(tokens[at])) {
+      fuzzy.text += tokens[at].text;
+      words.push_back(std::move(tokens[at]));
+    } else if (fuzzy.segments.empty()) {
+      const auto prefix = static_cast<std::int32_t>(fuzzy.text.size());
+      fuzzy.segments.push_back({prefix, 0, FynSystemNumber(fuzzyThresholdLine, 0), {}});
     }
   }
-  return only && only->kind == fynNumber ? *only : word;
+  if (std::ranges::find(words, fynNumber, &FynQueryToken::kind) == words.end()) {
+    result.push_back(std::move(fuzzy));
+  } else {
+    std::erase_if(words, isOther);
+    std::ranges::move(words, std::back_inserter(result));
+  }
 }
 
 }  // namespace
@@ -163,30 +175,34 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
 }
 
 void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
+  const auto inQuery = std::ssize(tokens) - std::ranges::count_if(tokens, isOther);
   Tokens folded;
   folded.reserve(tokens.size());
   for (std::size_t i = 0; i < tokens.size();) {
-    const FynQueryToken& token = tokens[i];
-    const FynQueryToken* next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
-    const bool isWord = token.kind != fynSeparator;
-    const bool touches = next && (isMark(*next) || next->kind != fynSeparator);
-    if (isWord ? touches && isMark(*next) && next->code == fynFuzzy
-               : token.code == fynFuzzy && touches && !isMark(*next)) {
-      folded.push_back(readFuzzy(tokens, i));
-    } else if (isWord ? touches && isMark(*next) : isMark(token) && isGap(token.code) && touches) {
-      readPattern(tokens, i, folded);
-    } else if (!isMark(token)) {
+    // The marks in front of a word, or else the one behind it.
+    std::size_t word = i;
+    while (word < tokens.size() && isMark(tokens[word])) ++word;
+    const bool hasWord = word < tokens.size() && tokens[word].kind != fynSeparator;
+    const std::size_t mark = word > i ? i : i + 1;
+    if (hasWord && mark < tokens.size() && isMark(tokens[mark])) {
+      if (tokens[mark].code == fynFuzzy) {
+        readFuzzy(tokens, i, folded);
+      } else {
+        readPattern(tokens, i, inQuery, folded);
+      }
+    } else if (word == i) {
       folded.push_back(std::move(tokens[i++]));
     } else {
-      // A mark that stands alone. Only the one for any number of characters means something.
-      if (token.code == fynPattern && mode_ == FynQueryParser::searching) {
+      // Marks without a word: "???" is what is left of one in other letters. A lone * stands for all
+      // documents.
+      const auto marks = std::span(tokens).subspan(i, word - i);
+      const auto any = std::ranges::count(marks, fynPattern, &FynQueryToken::code);
+      if (any == std::ssize(marks) && mode_ == FynQueryParser::searching) {
         folded.emplace_back().code = fynEveryDocument;
-        ++i;
-      } else if (token.code == fynPattern || token.code == fynOneCharacter) {
-        readPattern(tokens, i, folded);
-      } else {
-        ++i;
+      } else if (any > 0) {
+        readPattern(tokens, i, inQuery, folded);
       }
+      i = word;
     }
   }
   tokens = std::move(folded);

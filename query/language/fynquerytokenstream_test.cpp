@@ -97,7 +97,9 @@ TEST_F(QueryTokens, WordsThatStandForMany) {
           {"w^a?e", "or( WAE<1,1-1,A><0,0-1,E> adj( W E ) )"},
           {"w^^*e", "or( WE<1,2-999,E> adj( W E ) )"},
           {"over*board not*ed", "OVERBOARD<4,0-999,BOARD> NOTED<3,0-999,ED>"},
-          {"*", "every"},
+          {"a*c", "AC<1,0-999,C>"},
+          {"*must*", "MUST<0,0-999,MUST><0,0-999,>"},
+          {"* ** ^*", "every every <0,1-999,>"},
           {"whale * ship", "WHALE every SHIP"},
           {"~whale whale~ wh~ale", "WHALE<0,0-60,> WHALE<5,0-60,> WHALE<2,0-60,>"},
           {"running+ running% the%", "RUNNING+ RUNNING% [THE]"},
@@ -114,6 +116,9 @@ TEST_F(QueryTokens, KeepPlainSentences) {
           {"life in a village (1850)", "LIFE [IN] [A] VILLAGE and%( 1850 )"},
           {"Mr. Smith's date: 5/6 -- 100%!", "MR SMITH adj/1 [S] DATE 5 6 100 !"},
           {"C++ & C#, 50% off", "C+ C 50 [OFF]"},
+          {"?????? ^^^^ whale", "WHALE"},
+          {"You *must* boil 10~20 eggs", "[YOU] BOIL 10 20 EGGS"},
+          {"y = a*c + b", "Y = or( AC<1,0-999,C> adj( C ) ) B"},
           {"near the house; within reach", "near/1 [THE] HOUSE [WITHIN] REACH"},
           {") ] near/ w/", ") NEAR W"}});
 }

@@ -149,15 +149,17 @@ class RandomQueries {
   }
 
   TestQuery pattern(Fields fields) {
+    const TestWord& base = randomWord(random_);
     std::string pattern;
-    for (const char letter : randomWord(random_).text) {
+    for (const char letter : base.text) {
       const int choice = below(12);
       if (choice < 3) pattern += "*?^"[choice];
       if (choice > 1) pattern += letter;
     }
-    // A lone mark, or a question mark behind a word, means something else.
+    // A lone mark, a question mark behind a word, or a stop word behind a * means something else.
     if (pattern.find_first_of("*^") == pattern.npos) pattern += "^*";
-    if (pattern == "*") pattern = "^*";
+    const auto letters = std::ranges::count_if(pattern, [](char c) { return std::isalnum(c); });
+    if (pattern[0] == '*' && (letters < 4 || base.isStopWord())) pattern = "^" + pattern;
     return words(pattern, fields, [pattern](const Database&, const std::string& word) {
       return model::matches(pattern, word);
     });
