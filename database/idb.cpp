@@ -363,13 +363,14 @@ VykMsg* iDB::createSettings(const FynSchemaElt& settings, const char* password, 
 
 bool iDB::close() {
   if (!open_) return true;
-  if (inTransaction()) {
+  if (inTransaction() || open_->isClosing) {
     handler().internal(1857, name_);
     handler().warning(FynSystemString(staysOpenLine).view(), name_);
     return false;
   }
   if (documents_) knownDocuments_ = locations().count();
   documents_.reset();
+  open_->isClosing = true;
   if (open_->hasClasses) {
     FynViewClass::Shutdown(this);
     if (!FynRecordClass::Shutdown(&handler(), this)) handler().internal(61, name_);

@@ -166,6 +166,7 @@ class iDB : public FynDatabaseInfo {
     std::unique_ptr<FynDbEncrypter> encrypter;  // of a protected database
     std::string accessRights;                   // the file that goes with a creation
     bool hasClasses = false;                    // records and views know the database
+    bool isClosing = false;                     // they are told of its end
     bool mustReload = false;                    // memory may differ from the files
     std::vector<FynField> fields;
     std::optional<std::uint32_t> fieldsMadeAt;  // the schema's count of changes

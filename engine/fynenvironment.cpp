@@ -71,7 +71,7 @@ bool FynEnvironment::openFiles() {
 }
 
 FynEnvironment::~FynEnvironment() {
-  databases_.clear();
+  while (!databases_.empty()) remove(databases_.back().get());
   history_.reset();
   if (usesOverflowFile_) FynDiskCache::release();
   settings_ = {};
@@ -152,7 +152,12 @@ FynClientDatabase* FynEnvironment::add(const VykString& name, const VykString& p
 }
 
 bool FynEnvironment::remove(const FynClientDatabase* database) {
-  return std::erase_if(databases_, [database](const auto& listed) { return listed.get() == database; }) > 0;
+  const auto found = databases_.begin() + placeOf(*database);
+  if (found == databases_.end()) return false;
+  // It leaves the list first: formats that hear of its closing may ask for the others.
+  const std::unique_ptr<FynClientDatabase> removed = std::move(*found);
+  databases_.erase(found);
+  return true;
 }
 
 bool FynEnvironment::readList() {
@@ -181,20 +186,20 @@ bool FynEnvironment::writeList() const {
   return false;
 }
 
-FynClientDatabase* FynFindOpenDatabase(sDatabase* handle) {
+FynClientDatabase* FynFindOpenDatabase(sDatabase* handle, FynReadiness isReady) {
   auto* database = dynamic_cast<FynClientDatabase*>(handle);
-  if (database && database->isOpen()) return database;
+  if (database && (database->*isReady)()) return database;
   VykReportWarning(VykError(FYN_NOT_OPEN, database ? database->name() : VykString()));
   return nullptr;
 }
 
-FynMembers::FynMembers(sDatabase* handle) {
+FynMembers::FynMembers(sDatabase* handle, FynReadiness isReady) {
   if (auto* environment = dynamic_cast<FynEnvironment*>(handle)) {
     isEnvironment_ = true;
     for (const auto& database : environment->databases()) {
-      if (database->isOpen()) members_.push_back(database.get());
+      if ((database.get()->*isReady)()) members_.push_back(database.get());
     }
     return;
   }
-  if (FynClientDatabase* database = FynFindOpenDatabase(handle)) members_.push_back(database);
+  if (FynClientDatabase* database = FynFindOpenDatabase(handle, isReady)) members_.push_back(database);
 }

@@ -66,14 +66,18 @@ class FynEnvironment final : public sEnvironment, public FynClient {
   std::vector<std::unique_ptr<FynClientDatabase>> databases_;
 };
 
+// What a function needs of a database: all of it, or no more than the settings. These are there already when
+// formats are told that it is opened, and still when they are told that it is closed.
+using FynReadiness = bool (iDB::*)() const;
+
 // Null, and a message, for a closed database and for what is none.
-FynClientDatabase* FynFindOpenDatabase(sDatabase* handle);
+FynClientDatabase* FynFindOpenDatabase(sDatabase* handle, FynReadiness isReady = &iDB::isOpen);
 
 // The databases behind a handle: the one, or all open ones of an environment. None, and a message, for
 // anything else.
 class FynMembers {
  public:
-  explicit FynMembers(sDatabase* handle);
+  explicit FynMembers(sDatabase* handle, FynReadiness isReady = &iDB::isOpen);
 
   bool isEnvironment() const { return isEnvironment_; }
   std::size_t size() const { return members_.size(); }

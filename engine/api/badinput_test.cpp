@@ -1,13 +1,16 @@
 // Every function takes whatever an application may give it by mistake: nothing, handles of another kind or of
 // a closed database, numbers out of range, texts that make no sense. It answers, and nothing breaks.
 #include <climits>
+#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <regex>
 #include <set>
 #include <string>
+#include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "engine/api/testing/apitest.h"
@@ -327,6 +330,72 @@ TEST_F(ApiDatabaseTest, TakesAnyMistake) {
     declared.insert((*found)[1]);
   }
   EXPECT_EQ(called, declared) << "none is left out";
+}
+
+// Asks the library for everything about a database that is being opened, made or closed.
+int askAll(void* environment, sDatabase* database) {
+  static bool isAsking = false;
+  if (std::exchange(isAsking, true)) return 1;
+  auto* client = static_cast<sEnvironment*>(environment);
+  auto* all = static_cast<sDatabase*>(environment);
+  sDBSTATtag status{};
+  sFLDtag field{};
+  int length = 5;
+  char word[] = "WHALE";
+  EXPECT_EQ(sGetStatDB(database, &status), 1);
+  EXPECT_EQ(status.isOpen, 0);
+  EXPECT_EQ(sNumFldDB(database), 2);
+  EXPECT_EQ(sFindFldDB(database, "title", &field), 1);
+  EXPECT_EQ(sModFldDB(database, &field), 1);
+  EXPECT_EQ(sSetOptDB(database, "AUTOSTEM:1"), 1);
+  EXPECT_EQ(sModDB(database, &status), 1);
+  EXPECT_EQ(sCanonizeWordDB(database, word, length, &length), 0);
+  EXPECT_EQ(sStopWordDB(database, "THE", 3), 1);
+  for (const auto& [name, call] : functions) {
+    SCOPED_TRACE(name);
+    const std::string_view function = name;
+    if (function.starts_with("sScan") || function == "sStopWordDB") continue;  // they trust a text's length
+    for (unsigned seed = 0; seed < 20; ++seed) call({{all, database}, seed});
+  }
+  EXPECT_EQ(sNumDLDB(database), 0);
+  EXPECT_EQ(sSearchDB(database, "whale", 0), -1);
+  EXPECT_EQ(sCloseDB(database), 0);
+  EXPECT_EQ(sOpenDB(client, "whale", nullptr, 0, &status), 0);
+  EXPECT_EQ(sDelIndexDB(client, "whale"), 0);
+  EXPECT_EQ(sDelDBL(client, "whale"), 0);
+  isAsking = false;
+  return 1;
+}
+
+TEST_F(ApiDatabaseTest, AnswersFormatsThatAskAboutTheirDatabase) {
+  const auto before = std::filesystem::current_path();
+  std::filesystem::current_path(library_.path());  // some write files
+  const FynHandlerRecordDescriptor curious = {
+      environment_,
+      "curious",
+      askAll,
+      askAll,
+      [](void* environment, sDatabase* database, sSTORAGEKEYtag*) { return askAll(environment, database); },
+      [](void*, sDatabase*, sSTORAGEKEYtag*, int) { return 0; },
+      nullptr};
+  const FynHandlerRecordCallbacks none = {[](void*, sSTORAGEKEYtag*) -> void* { return nullptr; },
+                                          [](void*, sSTORAGEKEYtag*) { return 0; },
+                                          nullptr,
+                                          [](void*, char*, int, int*, unsigned*) { return 0; },
+                                          [](void*, int) { return 0; },
+                                          [](void*, char*, int, unsigned) { return 0; },
+                                          [](void*) { return 0; },
+                                          nullptr};
+  ASSERT_EQ(sRegisterRecHandler(environment_, &curious, &none), 1);
+  sDatabase* database = make("whale", "text (DS)\ntitle (DST)\n");
+  write("one.txt", "whale\n");
+  add(database, {"one.txt"});
+  ASSERT_EQ(sCloseDB(database), 1);
+  sDBSTATtag status{};
+  ASSERT_EQ(sOpenDB(environment_, "whale", nullptr, 1, &status), 1) << messages();
+  EXPECT_EQ(find(database, "whale"), "1");
+  sQuit(std::exchange(environment_, nullptr));
+  std::filesystem::current_path(before);
 }
 
 }  // namespace

@@ -171,17 +171,18 @@ int sGetStatDB(sDatabase* handle, sDBSTATtag* status) {
 }
 
 int sModDB(sDatabase* handle, const sDBSTATtag* status) {
-  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    if (!status) return 0;
+  return FynCall(0, [&] {
+    FynClientDatabase* database = FynFindOpenDatabase(handle, &iDB::hasSettings);
+    if (!database || !status) return 0;
     if (status->queryStemming != 0 && status->queryStemming != 1) {
-      database.handler().internal(1336, status->queryStemming);
+      database->handler().internal(1336, status->queryStemming);
       return 0;
     }
     constexpr std::uint32_t flags = FynSchemaElt::preference | FynSchemaElt::user;
     FynSchemaElt changes;
     changes.set(FynSchemaKey(SCHEMA_KEY_QueryStemming), status->queryStemming, flags);
     changes.set(FynSchemaKey(SCHEMA_KEY_HideFieldLabels), status->hideFieldLabels, flags);
-    return int{FynSucceeds([&] { return database.modify(changes); })};
+    return int{FynSucceeds([&] { return database->modify(changes); })};
   });
 }
 

@@ -23,7 +23,7 @@ int withFields(sDatabase* handle, std::int32_t message, Function&& function) noe
       return 0;
     }
     FynClientDatabase* best = nullptr;
-    for (FynClientDatabase* member : FynMembers(handle)) {
+    for (FynClientDatabase* member : FynMembers(handle, &iDB::hasSettings)) {
       if (!best || countOf(*member) > countOf(*best)) best = member;
     }
     return best ? function(*best) : 0;
@@ -156,7 +156,7 @@ int sModFldDB(sDatabase* handle, const sFLDtag* field) {
   return FynCall(0, [&] {
     if (!handle) sMessage(fynInternal, 2694);
     if (!handle || !field) return 0;
-    return FynMembers(handle).sum([field](FynClientDatabase& member) {
+    return FynMembers(handle, &iDB::hasSettings).sum([field](FynClientDatabase& member) {
       return int{FynSucceeds([&]() -> VykMsg* {
         VykMsg* cause = mark(member, field->number, SCHEMA_KEY_Display, field->display != 0);
         if (!cause) cause = mark(member, field->number, SCHEMA_KEY_Search, field->search != 0);
@@ -173,6 +173,6 @@ int sSetOptDB(sDatabase* handle, const char* option) {
   return FynCall(0, [&] {
     if (!option) return 0;
     const auto set = [option](FynClientDatabase& member) { return int{setOption(member, option)}; };
-    return FynMembers(handle).sum(set) > 0 ? 1 : 0;
+    return FynMembers(handle, &iDB::hasSettings).sum(set) > 0 ? 1 : 0;
   });
 }

@@ -46,7 +46,9 @@ struct sSTORAGEKEYtag {
 
 /*
  * Documents of your own format, wherever they are. The descriptor says what the format is; `context` is
- * yours, and comes first in each call. startup, shutdown and release may be null.
+ * yours, and comes first in each call. startup, shutdown and release may be null. In startup, shutdown and
+ * keySizes the database isn't open: it answers only for its status, fields, options and words. None of these
+ * functions may call sQuit.
  */
 typedef struct FynHandlerRecordDescriptor {
   void* context;
