@@ -124,6 +124,8 @@ class iDB : public FynDatabaseInfo {
   bool recoverAbort() { return recover(false); }
   FynMode transactionMode() const { return open_ ? open_->files.transactionMode() : fynNoMode; }
   bool inTransaction() const { return transactionMode() != fynNoMode; }
+  // Whether only the commit or the abort may follow.
+  bool isReady() const { return open_ && open_->files.isReady(); }
   // The one of this write transaction; null before a document was handled.
   const FynIndexerMixin* indexer() const { return documents_ ? documents_->indexer.get() : nullptr; }
 

@@ -101,9 +101,9 @@ bool FynEnvironment::setSearching(std::int32_t operation, std::int32_t stemming)
         changes.set(FynSchemaKey(SCHEMA_KEY_QueryStemming), stemming, preference | FynSchemaElt::persistent);
   }
   if (!cause) cause = settings_->overlay(changes);
-  // An open database has settings of its own.
+  // An open database has a stemming of its own.
   for (const auto& database : databases_) {
-    if (!cause && database->isOpen()) cause = database->modify(changes);
+    if (!cause && database->isOpen()) cause = database->settings().prefer(changes);
   }
   VykReportWarning(cause);
   return !cause;

@@ -41,6 +41,11 @@ bool isStoredAlike(const FynSchemaElt& a, const FynSchemaElt& b) {
   return !store(a, first) && !store(b, second) && first == second;
 }
 
+// Of the client, for all its databases.
+bool isPreference(const FynSchemaElt& entry) {
+  return entry.hasFlag(FynSchemaElt::persistent) && entry.hasFlag(FynSchemaElt::user);
+}
+
 }  // namespace
 
 FynSchema_Db::FynSchema_Db(const VykSearchPath& searchPath, const VykString& definitionFileName,
@@ -160,11 +165,13 @@ VykMsg* FynSchema_Db::restore(const std::vector<unsigned char>& data, FynSchemaE
 }
 
 VykMsg* FynSchema_Db::write() {
-  FynSchemaElt stored;
+  FynSchemaElt before, stored;
+  if (VykMsg* message = seen_.empty() ? nullptr : restore(seen_, before)) return message;
   for (const FynSchemaElt& entry : FynSchemaEltIterator(root())) {
     const auto isKey = [&](std::int32_t key) { return entry.key().compare(FynSchemaKey(key)) == 0; };
     if (std::any_of(std::begin(neverStored), std::end(neverStored), isKey)) continue;
-    if (VykMsg* message = stored.insertEntry(entry)) return message;
+    const FynSchemaElt own = isPreference(entry) ? before.findEntry(entry.key()) : entry;
+    if (VykMsg* message = own.isNil() ? nullptr : stored.insertEntry(own)) return message;
   }
   stored.copyProperties(root());
   std::vector<unsigned char> data;
@@ -229,6 +236,12 @@ VykMsg* FynSchema_Db::takeOver(const FynSchemaElt& before, const FynSchemaElt& a
   return nullptr;
 }
 
+VykMsg* FynSchema_Db::prefer(const FynSchemaElt& preferences) {
+  const FynSchemaElt handedOn = preferences.selectByFlag(FynSchemaElt::persistent);
+  VykMsg* cause = root().overlay(handedOn.deepCopy(true));
+  return cause || snapshot_.isNil() ? cause : snapshot_.overlay(handedOn.deepCopy(true));
+}
+
 void FynSchema_Db::snapshot() {
   differs_ = true;
   ++fieldChanges_;
@@ -237,15 +250,15 @@ void FynSchema_Db::snapshot() {
 
 VykMsg* FynSchema_Db::commit() {
   if (transactionMode_ != fynWrite || !differs_) return nullptr;
-  VykMsg* cause = oldRecord_ ? oldRecord_->write(root(), written_) : write();
-  return cause ? VykError(cause, SCHEMA_TRCOMMIT_NOT) : nullptr;
+  if (VykMsg* cause = oldRecord_ ? oldRecord_->write(root(), written_) : write()) {
+    return VykError(cause, SCHEMA_TRCOMMIT_NOT);
+  }
+  differs_ = false;  // what changes from now on waits for the next one
+  return nullptr;
 }
 
 void FynSchema_Db::endTransaction() {
-  if (transactionMode_ == fynWrite) {
-    differs_ = false;
-    if (!written_.empty()) seen_ = std::move(written_);
-  }
+  if (!written_.empty()) seen_ = std::move(written_);
   written_.clear();
   snapshot_ = {};
   transactionMode_ = fynNoMode;
@@ -257,6 +270,7 @@ void FynSchema_Db::abort() {
     fields_ = root().lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
     ++fieldChanges_;
   }
+  differs_ |= !written_.empty();
   written_.clear();
   snapshot_ = {};
   transactionMode_ = fynNoMode;

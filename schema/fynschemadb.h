@@ -2,8 +2,8 @@
 //
 // They come from what is stored in the database's main file, from the definition file beside it and, at a
 // creation, from the application. The stored ones win where the definition file does not insist; field lists,
-// hit list, thesaurus and hidden labels are never stored. The file holds, under the key "FynSchema_Db" and a
-// zero byte, 21 bytes:
+// hit list, thesaurus and hidden labels are never stored, nor is what the client prefers. The file holds,
+// under the key "FynSchema_Db" and a zero byte, 21 bytes:
 //
 //   0   u32 5, u32 0      version
 //   8   u32               length of the data
@@ -68,6 +68,9 @@ class FynSchema_Db : public FynSchema {
   // Whether the field has the attribute (SCHEMA_KEY_Display, SCHEMA_KEY_Search, ...), and this opening may
   // make use of it.
   bool isMarked(std::size_t field, std::int32_t attribute) const;
+
+  // Lays over the settings what the client prefers for all its databases.
+  VykMsg* prefer(const FynSchemaElt& preferences);
 
   // Whether the database keeps its schema in the layout of earlier versions.
   bool isOldStyle() const { return oldRecord_ != nullptr; }

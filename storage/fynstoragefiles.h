@@ -73,6 +73,7 @@ class FynStorageFiles {
   // fynNoMode when none runs.
   FynMode transactionMode() const { return mode_; }
   bool inTransaction() const { return mode_ != fynNoMode; }
+  bool isReady() const { return isReady_; }  // to commit
   std::uint32_t commitTime() const { return files_.empty() ? 0 : files_.front()->commitTime(); }
 
   // Settle on demand what a dead writer left. qoTransExternalWriteExist: he lives. qoTransMustRollback: there

@@ -50,10 +50,10 @@ int sGetDocLineDB(sDatabase* handle, int, char* line, int size) {
   if (!line || size < 2) return -1;
   return withLines(handle, -1, [&](FynTextLinesMixin& lines) {
     FynTextBuffer buffer;
-    buffer.borrow(line, size - 1);
+    buffer.borrow(line, size);  // a line leaves room for a zero byte
     buffer.length(0);
     const std::int32_t field = lines.nextLine(buffer);
-    line[std::max(buffer.length(), 0)] = '\0';
+    line[std::clamp(buffer.length(), 0, size - 1)] = '\0';
     return field > 0 ? field : -1;
   });
 }

@@ -14,10 +14,13 @@ enum FynTransactionCode {
   transactionNoFile = 1003
 };
 
+// Once the changes are ready to be committed there is nothing left but the end.
+enum class FynStep { change, end };
+
 // Runs a function on the transaction's database. It gives 1 or more for success, 0 when it failed and changed
 // nothing, and less when only the abort is left, as after running out of memory. The result is 0 for
 // failures, and the handle's code is `transactionFailed` unless the function says more.
-template <typename Function>
+template <FynStep step = FynStep::change, typename Function>
 int FynWithTransaction(sTRANStag* handle, Function&& function) noexcept {
   return FynWithDatabase(handle ? handle->db : nullptr, 0, [&](FynClientDatabase& database) {
     if (handle->state != 0) {
@@ -25,6 +28,10 @@ int FynWithTransaction(sTRANStag* handle, Function&& function) noexcept {
       return 0;
     }
     const int before = std::exchange(handle->code, transactionFailed);
+    if (step == FynStep::change && database.isReady()) {
+      database.handler().internal(162);
+      return 0;
+    }
     const int result = FynCall(-1, [&] { return function(database); });
     if (result > 0) handle->code = before;
     if (result < 0) handle->state = 2;

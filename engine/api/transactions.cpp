@@ -28,13 +28,13 @@ sTRANStag* sStartTransDB(sDatabase* handle, int mode, int* result) {
 }
 
 int sProcessTransDB(sTRANStag* handle) {
-  return FynWithTransaction(handle, [](FynClientDatabase& database) {
+  return FynWithTransaction<FynStep::end>(handle, [](FynClientDatabase& database) {
     return database.flushIndexer() && database.readyCommit() ? 1 : -1;
   });
 }
 
 int sCommitTransDB(sTRANStag* handle, sTRANSSTATtag* counts) {
-  const int result = FynWithTransaction(handle, [&](FynClientDatabase& database) {
+  const int result = FynWithTransaction<FynStep::end>(handle, [&](FynClientDatabase& database) {
     if (counts) count(database, *counts);
     return database.commit() ? 1 : -1;
   });
