@@ -318,7 +318,7 @@ TEST_F(ApiDatabaseTest, MarksWordsInLongDocuments) {
   add(sea, {"long.txt"});
   std::vector<std::string> lines;
   ASSERT_EQ(sSeekToDocDB(sea, 1, nullptr), 1);
-  for (char line[999]; sGetDocLineDB(sea, 0, line, sizeof line) > 0;) lines.emplace_back(line);
+  for (char line[256]; sGetDocLineDB(sea, 0, line, sizeof line) > 0;) lines.emplace_back(line);
 
   std::vector<sHIGHLIGHTtag> found(2 * whales.size() + 1);
   const auto search = [&](const char* query) {
