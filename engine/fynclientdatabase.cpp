@@ -50,6 +50,7 @@ bool FynClientDatabase::close() {
   if (!inTransaction()) {
     closeDocument();
     replaceHits({});
+    environment_.history().releaseHits(this);  // whoever opens it next may not have found them
     headers_.reset();
     session = {};
     searcher_.reset();

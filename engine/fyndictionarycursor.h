@@ -7,6 +7,10 @@
 
 #include "database/idb.h"
 
+// Whether the user may know of a word: it stands in a field that he may search. The value is that of the
+// index.
+VykMsg* FynMayFindWord(iDB& database, std::string_view value, bool& mayFind);
+
 class FynDictionaryCursor {
  public:
   struct Word {
@@ -16,6 +20,8 @@ class FynDictionaryCursor {
 
   // The next word; the cursor stays. All of these need a transaction.
   VykMsg* current(iDB& database, Word& word);
+  // Moves on to a word that the user may know of.
+  VykMsg* passHidden(iDB& database);
   // The number of words before it.
   VykMsg* tell(iDB& database, std::uint32_t& position);
   VykMsg* moveTo(iDB& database, std::uint32_t position);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/fyndictionarycursor.h"
 #include "platform/fynhost.h"
 
 std::unique_ptr<FynFuzzyWords> FynFuzzyWords::create(FynSearcher& searcher, std::string_view text,
@@ -83,7 +84,10 @@ VykMsg* FynFuzzyWords::find(iDB& database, std::size_t count) {
     next_ = std::string(key) + '\0';
     if (VykMsg* failure = database.languageSystem().textFromKey(key, word)) return failure;
     const std::int32_t percent = matcher_->percentOf(word.view());
-    if (percent >= 0) words_.push_back({std::string(word.view()), percent});
+    if (percent < 0) continue;
+    bool mayFind = false;
+    if (VykMsg* failure = FynMayFindWord(database, value, mayFind)) return failure;
+    if (mayFind) words_.push_back({std::string(word.view()), percent});
   }
   return cause;
 }

@@ -59,6 +59,7 @@ class FynSchema_Db : public FynSchema {
   // never stored.
   enum Right : std::int32_t { displayRight = 1, searchRight = 2 };
   bool isAllowed(std::size_t field, Right right) const;
+  bool isAllAllowed() const { return withdrawn_.isNil(); }
   VykMsg* withdraw(std::size_t field, Right right);
   // Nothing is withdrawn any more.
   void allowAll() {

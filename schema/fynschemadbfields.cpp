@@ -160,7 +160,8 @@ VykMsg* FynSchema_Db::withdraw(std::size_t field, Right right) {
 }
 
 bool FynSchema_Db::isMarked(std::size_t field, std::int32_t attribute) const {
-  const bool isShown = attribute == SCHEMA_KEY_Display || attribute == SCHEMA_KEY_Title;
+  const bool isShown =
+      attribute == SCHEMA_KEY_Display || attribute == SCHEMA_KEY_Title || attribute == SCHEMA_KEY_HyperText;
   if (isShown && !isAllowed(field, displayRight)) return false;
   if (attribute == SCHEMA_KEY_Search && !isAllowed(field, searchRight)) return false;
   return !fields_.at(field).getProperty(FynSchemaKey(attribute)).isEmpty();

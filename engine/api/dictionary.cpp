@@ -41,6 +41,7 @@ class MergedWords {
     owner = nullptr;
     for (FynClientDatabase* member : members_) {
       Word own;
+      if (VykMsg* cause = member->session.words.passHidden(*member)) return cause;
       if (VykMsg* cause = member->session.words.current(*member, own)) return cause;
       if (own.key.empty() || (owner && own.key >= word.key)) continue;
       owner = member;
@@ -183,6 +184,7 @@ sDatabase* sFindDictDB(sDatabase* handle, const char* word, sDICTtag* found) {
           if (term.empty()) continue;
           if (VykMsg* cause = member->languageSystem().sortableKey(term, wanted.key, 255)) return cause;
           member->session.words.moveTo(wanted.key);
+          if (VykMsg* cause = member->session.words.passHidden(*member)) return cause;
           if (VykMsg* cause = member->session.words.current(*member, there)) return cause;
           if (there.key != wanted.key) continue;
           // Of several that have it, only the last stands behind it then.

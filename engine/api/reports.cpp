@@ -4,6 +4,18 @@
 #include "database/fynindexstatistics.h"
 #include "database/fynindexverifier.h"
 #include "engine/api/boundary.h"
+#include "platform/fynhost.h"
+
+namespace {
+
+// Reports tell of all fields.
+bool mayReport(const FynClientDatabase& database) {
+  if (database.mayShowAll()) return true;
+  database.handler().warning("%s", FynSystemString(refusedLine));
+  return false;
+}
+
+}  // namespace
 
 int sVerifyDB(sDatabase* handle, unsigned options, const char* firstWord, int most, int step) {
   return FynWithDatabase(handle, int{FynIndexVerifier::errors}, [&](FynClientDatabase& database) {
@@ -28,6 +40,7 @@ int sCompareDB(sDatabase* firstHandle, sDatabase* secondHandle, int options) {
   constexpr int listsWords = 2;
   return FynWithDatabase(firstHandle, 1, [&](FynClientDatabase& first) {
     return FynWithDatabase(secondHandle, 1, [&](FynClientDatabase& second) {
+      if (!mayReport(first) || !mayReport(second)) return 1;
       const FynReading firstReading(first), secondReading(second);
       if (!firstReading || !secondReading) return 1;
       VykMsg* cause = FynIndexComparison(first, second).compare((options & listsWords) != 0);
@@ -39,6 +52,7 @@ int sCompareDB(sDatabase* firstHandle, sDatabase* secondHandle, int options) {
 
 int sDumpDB(sDatabase* handle, int level) {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
+    if (!mayReport(database)) return 0;
     const FynReading reading(database);
     if (reading) VykReportTrouble(FynDumpIndex(database, level));
     return 1;

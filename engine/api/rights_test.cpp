@@ -11,7 +11,7 @@ namespace {
 class AccessRights : public ApiDatabaseTest {
  protected:
   AccessRights() {
-    write("sea.def", "text (DS)\nnotes (DS)\nauthor (DST)\n");
+    write("sea.def", "text (DS)\nnotes (DSH)\nauthor (DST)\n");
     write("sea.aut",
           "boss DATABASE ALL FULL\n"
           "carl FIELD notes none\n"
@@ -99,6 +99,39 @@ TEST_F(AccessRights, HideFieldsWhereverTheyShow) {
   unsigned docid = 0;
   EXPECT_EQ(sGetHitDocidDB(sea, &docid), sea);
   EXPECT_EQ(docid, 1U) << "each order belongs to its field";
+}
+
+TEST_F(AccessRights, HideWhatOtherListsSayOfAField) {
+  const struct {
+    const char *password, *query, *words;
+    bool seesAll;
+  } users[] = {{"boss", "secret", "MELVILLE SECRET WHALE ", true},
+               {"carl", "Q_1", "MELVILLE WHALE ", false}};  // what the other one has found
+  for (const auto& [password, query, words, seesAll] : users) {
+    SCOPED_TRACE(password);
+    sDatabase* sea = open(password, 0);
+    ASSERT_NE(sea, nullptr) << messages();
+    EXPECT_EQ(sSearchDB(sea, query, 0), int{seesAll});
+    EXPECT_EQ(sSaveAsHitsDB(sea), 1);
+
+    std::string found;
+    for (sDICTtag word{}; sGetDictDB(sea, &word);) found.append(word.word).append(" ");
+    EXPECT_EQ(found, words);
+    sDICTtag word{};
+    EXPECT_EQ(sFindDictDB(sea, "secret", &word) != nullptr, seesAll);
+    int count = -1;
+    sFuzzyList* similar = sFindFuzzyWordsDB(sea, "secrets", 0, 10);
+    sNumFuzzyListDB(similar, &count);
+    EXPECT_EQ(count, int{seesAll});
+    sCloseFuzzyListDB(similar);
+
+    char reference[100];
+    sSeekDocRefLstDB(sea, 1, QOSEEK_SET, 0);
+    EXPECT_EQ(sGetRawRefDB(sea, 0, reference, sizeof reference) > 0, seesAll);
+    EXPECT_EQ(sDumpDB(sea, 0), int{seesAll});
+    EXPECT_EQ(sCompareDB(sea, sea, 2), int{!seesAll});
+    EXPECT_EQ(sCloseDB(sea), 1);
+  }
 }
 
 TEST_F(AccessRights, AreTakenOnlyFromAProtectedFile) {

@@ -44,6 +44,12 @@ bool FynHistoryList::clear() {
   return true;
 }
 
+void FynHistoryList::releaseHits(const sDatabase* database) {
+  for (const VykPointer<FynHitList>& hits : entries_) {
+    if (hits->owner == database) hits->releaseHits();
+  }
+}
+
 void FynHistoryList::forget(const sDatabase* database) {
   for (const VykPointer<FynHitList>& hits : entries_) {
     if (hits->owner == database) hits->owner = nullptr;

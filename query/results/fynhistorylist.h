@@ -32,7 +32,9 @@ class FynHistoryList {
   FynHitList* entry(std::int32_t n) const;
   void append(VykPointer<FynHitList> hits) { entries_.push_back(std::move(hits)); }
   bool clear();
-  // No entry names this database any more.
+  // No entry has hits of this database any more.
+  void releaseHits(const sDatabase* database);
+  // Nor does one name it.
   void forget(const sDatabase* database);
 
   // The file is replaced only by a whole one.
