@@ -1,8 +1,9 @@
 // Adding documents by a key: one that is there already is replaced.
 #include <algorithm>
 #include <filesystem>
-#include <functional>
+#include <iterator>
 #include <limits>
+#include <optional>
 #include <string>
 #include <unordered_map>
 
@@ -72,16 +73,16 @@ class KeyedDocuments {
   }
 
  private:
-  // A document that may have the key that is looked for.
-  struct Same {
+  // A document, and the key that its text has now.
+  struct Stored {
     std::int32_t docid;
-    bool isEqual;   // its text has this key now
-    bool isEdited;  // and may have had another when it was indexed
+    std::string key;
+    bool isEdited;  // it may have had another key when it was indexed
   };
 
   std::int32_t addOne(const FynView& reader, std::uint32_t at) {
     const std::string key = keyOf(database_, reader, field_);
-    std::vector<Same> same;
+    std::vector<Stored> same;
     if (!find(key, same)) {
       database_.handler().internal(191, name(), file_, at);
       return 0;
@@ -102,7 +103,7 @@ class KeyedDocuments {
     return result;
   }
 
-  std::int32_t replace(const Same& same, const FynView& reader, std::uint32_t at) {
+  std::int32_t replace(const Stored& same, const FynView& reader, std::uint32_t at) {
     const FynView before = database_.openDocView(same.docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
     if (!before) {
       const FynRecordKeys keys = keysOf(same.docid);
@@ -129,9 +130,8 @@ class KeyedDocuments {
     return keys.recNumber(0) >= start_ && std::filesystem::equivalent(its.view(), path_.view(), none);
   }
 
-  // Of documents whose keys all have these words, those that have no others, as far as the index tells.
-  VykMsg* dropLongerKeys(std::string_view key, std::vector<Same>& documents) {
-    std::int32_t length = 0;
+  // In words of the index, which has no stop words.
+  VykMsg* measure(std::string_view key, std::int32_t& length) {
     std::string word;
     for (std::size_t position = 0; position < key.size();) {
       if (VykMsg* cause = FynNextWord(database_.languageSystem(), key, position,
@@ -140,14 +140,12 @@ class KeyedDocuments {
       }
       length += static_cast<std::int32_t>(std::ranges::count(word, '\0'));
     }
-    if (keyLengths_.empty()) {
-      if (VykMsg* cause = readKeyLengths()) return cause;
-    }
-    std::erase_if(documents, [&](const Same& same) { return keyLengths_[same.docid] != length; });
     return nullptr;
   }
 
   VykMsg* readKeyLengths() {
+    if (!keyLengths_.empty()) return nullptr;
+    keyLengths_[0] = 0;  // no document, but now they are read
     const FynFieldSet field = FynFieldSet().set(static_cast<std::size_t>(field_));
     FynIndexWords words(database_.index());
     VykMsg* cause = words.next();
@@ -165,37 +163,71 @@ class KeyedDocuments {
     return cause;
   }
 
-  // The documents with that key; false when no word of it can be searched.
-  bool find(const std::string& key, std::vector<Same>& found) {
+  void read(std::int32_t docid, std::vector<Stored>& documents) {
+    if (database_.locations().isTouched(docid)) return;
+    const FynView document = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
+    documents.push_back({docid, document ? keyOf(database_, document, field_) : std::string(),
+                         !document || isReadAgain(docid)});
+  }
+
+  // The documents whose keys have these words, with others or without.
+  bool findWords(const std::string& key, std::vector<Stored>& found) {
     const VykString quote = FynSystemString(phraseLine);
-    if (key.empty() || key.find(quote.view()) != key.npos) return false;
     FynQueryExpression query;
     FynDynArrayPointer hits;
     const std::string text = std::string(quote.view()) + key + std::string(quote.view());
     if (!FynSucceeds([&] { return database_.searcher().readQuery(text, FynQueryParser::searching, query); }))
       return false;
     if (query.kind == FynQueryExpression::ignored || query.kind == FynQueryExpression::nothing) return false;
-    // The smallest index doesn't know in which field a word stands.
-    const bool knowsFields = database_.schema().indexSize() != FynMemoryIndexer::tiny;
-    if (knowsFields) query.setFields(FynFieldSet().set(static_cast<std::size_t>(field_)));
+    if (knowsFields_) query.setFields(FynFieldSet().set(static_cast<std::size_t>(field_)));
     // Nobody stops this search: what it doesn't find would be added a second time.
     if (!FynSucceeds([&] { return database_.searcher().collect(query, FynInterrupt(), hits); })) return false;
-    // The search finds every key with these words in it. Which one it is shows in the text; where that may
-    // have changed, only the index knows.
     FynDynArrayReader reader(*hits);
     while (const auto* hit = static_cast<const FynHit*>(reader.next())) {
-      const auto docid = static_cast<std::int32_t>(hit->document);
-      if (database_.locations().isTouched(docid)) continue;
-      const FynView document = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
-      const std::string its = document ? keyOf(database_, document, field_) : std::string();
-      const Same same = {docid, its == key, its.empty() || isReadAgain(docid)};
-      if (same.isEqual || (knowsFields && same.isEdited)) found.push_back(same);
+      read(static_cast<std::int32_t>(hit->document), found);
     }
-    const bool isOne = found.size() == 1 && found[0].isEqual;
-    if (isOne || !knowsFields || std::ranges::none_of(found, &Same::isEdited)) return true;
-    if (!FynSucceeds([&] { return dropLongerKeys(key, found); })) return false;
-    // A stop word makes no difference there.
-    if (std::ranges::any_of(found, &Same::isEqual)) std::erase_if(found, std::not_fn(&Same::isEqual));
+    for (Stored& stored : found) stored.isEdited |= stored.key.empty();
+    return true;
+  }
+
+  // Those whose keys have no words, such as "The Who": no search finds them.
+  bool findWordless(std::vector<Stored>& found) {
+    FynLocations& all = database_.locations();
+    if (!wordless_) {
+      if (!FynSucceeds([&] { return readKeyLengths(); })) return false;
+      wordless_.emplace();
+      for (std::int32_t docid = all.first(); docid > 0; docid = docid < all.last() ? all.step(docid, 1) : 0) {
+        if (!knowsFields_ || !keyLengths_.contains(docid)) read(docid, *wordless_);
+      }
+    }
+    std::ranges::copy_if(*wordless_, std::back_inserter(found),
+                         [&all](const Stored& stored) { return !all.isTouched(stored.docid); });
+    return true;
+  }
+
+  // The documents with that key; false when it can't be looked for.
+  bool find(const std::string& key, std::vector<Stored>& found) {
+    std::int32_t length = 0;
+    if (key.empty() || key.find(FynSystemString(phraseLine).view()) != key.npos) return false;
+    if (!FynSucceeds([&] { return measure(key, length); })) return false;
+    if (!(length > 0 ? findWords(key, found) : findWordless(found))) return false;
+    // Which one it is shows in the text; where that may have changed, only the index knows.
+    const auto isOther = [&key](const Stored& stored) { return stored.key != key; };
+    std::erase_if(
+        found, [&](const Stored& stored) { return isOther(stored) && !(knowsFields_ && stored.isEdited); });
+    const bool isOne = found.size() == 1 && !isOther(found[0]);
+    if (isOne || !knowsFields_ || std::ranges::none_of(found, &Stored::isEdited)) return true;
+    if (!FynSucceeds([&] { return readKeyLengths(); })) return false;
+    std::erase_if(found, [&](const Stored& stored) {
+      const auto known = keyLengths_.find(stored.docid);
+      return (known == keyLengths_.end() ? 0 : known->second) != length;
+    });
+    // A stop word makes no difference there. Of keys that have no others, any that is read again will do.
+    if (!std::ranges::all_of(found, isOther)) {
+      std::erase_if(found, isOther);
+    } else if (length == 0 && found.size() > 1) {
+      found.resize(1);
+    }
     return true;
   }
 
@@ -206,7 +238,11 @@ class KeyedDocuments {
   VykString path_;  // by which the system knows it
   std::uint32_t start_;
   std::int32_t field_;
-  std::unordered_map<std::int32_t, std::int32_t> keyLengths_;  // in words; read when they are needed
+  // The smallest index doesn't know in which field a word stands.
+  const bool knowsFields_ = database_.schema().indexSize() != FynMemoryIndexer::tiny;
+  // These are read when they are needed.
+  std::unordered_map<std::int32_t, std::int32_t> keyLengths_;  // in words, where there are any
+  std::optional<std::vector<Stored>> wordless_;                // the documents without
 };
 
 }  // namespace

@@ -68,6 +68,33 @@ TEST_F(KeyedDocuments, MayHaveKeysInsideOthers) {
   EXPECT_EQ(sNumDLDB(sea), 7);
 }
 
+// No search finds them.
+TEST_F(KeyedDocuments, MayHaveKeysOfStopWords) {
+  for (const std::string size : {"Full", "Tiny"}) {
+    SCOPED_TRACE(size);
+    sDatabase* sea = make(size, "text (DS)\nnumber (DSK)\nIndex_Size = " + size + "\n");
+    write("other.txt", "-TEXT-\nno key\n-ENDDOC-\n");
+    add(sea, {"other.txt"});
+    write("one.txt",
+          document("To be or not to be", "shark") + document("Whale", "it") + document("It", "squid"));
+    ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+    write("two.txt", document("It", "heron") + document("The Who", "finch"));
+    ASSERT_EQ(load(sea, "two.txt"), 1) << messages();
+    ASSERT_EQ(load(sea, "two.txt"), 1) << messages();
+    EXPECT_EQ(sNumDLDB(sea), 5);
+    EXPECT_EQ(find(sea, "heron"), "4 ");
+    EXPECT_EQ(find(sea, "squid"), "");
+    EXPECT_EQ(find(sea, "finch"), "5 ");
+    if (size == "Tiny") continue;
+    // At the places of the old documents stand others, or parts of them.
+    write("two.txt", document("Whale", "robin") + document("The Who", "raven") + document("It", "eagle"));
+    ASSERT_EQ(load(sea, "two.txt"), 1) << messages();
+    EXPECT_EQ(sNumDLDB(sea), 5);
+    EXPECT_EQ(find(sea, "finch") + find(sea, "heron"), "");
+    EXPECT_EQ(sSearchDB(sea, "raven or eagle", 0), 2);
+  }
+}
+
 TEST_F(KeyedDocuments, JoinAContainer) {
   sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
   write("all.txt", document("7", "whale") + document("12", "shark"));
