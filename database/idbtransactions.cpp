@@ -15,7 +15,8 @@ FynTransResult iDB::beginTransaction(FynMode mode) {
   }
   const FynTransResult result = open_->files.start(mode);
   if (result != qoTransSuccess) {
-    handler().internal(105, path_, std::int32_t{result});
+    handler().internal(
+        105, path_, result == qoTransExternalWriteExist ? "another process writes" : "they cannot be used");
     handler().internal(1905, path_);
     return result;
   }

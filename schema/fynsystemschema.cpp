@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/fynresourcedictionary.h"
+#include "platform/qopath.h"
 #include "platform/vykerrorprocessor.h"
 #include "platform/vyksearchpath.h"
 #include "schema/fyncharmap.h"
@@ -123,7 +124,7 @@ const VykString& FynSystemSchema::string(int line) const {
 VykMsg* FynSystemSchema::readFile() {
   lines_.clear();
   const VykString path = VykSearchPath(searchPath_).resolve(fileName_);
-  if (path.empty()) return VykError(SCHEMA_SYSSCHEMA_FILE_NOTFOUND, fileName_);
+  if (path.empty()) return VykError(SCHEMA_SYSSCHEMA_FILE_NOTFOUND, qoJoinPath(searchPath_, fileName_));
   FynTextLines file;
   if (VykMsg* cause = file.read(path)) return VykError(cause, SCHEMA_SYSSCHEMA_FILEOPEN_FAILED, path);
   std::string_view line;

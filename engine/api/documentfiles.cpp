@@ -53,11 +53,14 @@ void FynCutBack(const iDB& database, const FynDocumentFile& file) {
 // Storage keys count the zero byte behind the name.
 bool FynSetFile(FynRecordKeys& keys, std::string_view name, std::uint32_t start, std::uint32_t length) {
   keys.setRecNumbers({start, length});
-  return keys.setCntnr(std::string(name) + '\0');
+  if (keys.setCntnr(std::string(name) + '\0')) return true;
+  VykReportWarning(VykError(FYN_FILENAME_TOO_LONG, name, sizeof(sSTORAGEKEYtag::cntnr) - 1));
+  return false;
 }
 
 bool FynFindFormat(iDB& database, std::string_view name, std::uint32_t start, FynRecordKeys& keys) {
-  if (!FynSetFile(keys, name, start, 0) || !FynRecordClass::FindRecordClass(&database, keys)) {
+  if (!FynSetFile(keys, name, start, 0)) return false;
+  if (!FynRecordClass::FindRecordClass(&database, keys)) {
     database.handler().warning(FynSystemString(noReaderLine).view(), name);
     database.handler().internal(4093, name, start);
     return false;

@@ -59,7 +59,7 @@ class KeyedDocuments {
   int add(std::uint32_t end) {
     FynRecordKeys keys(&database_.handler());
     if (field_ == 0) {
-      database_.handler().internal(193, 0);
+      database_.handler().internal(193);
       return 0;
     }
     if (!FynFindFormat(database_, file_, start_, keys)) return 0;
@@ -89,7 +89,7 @@ class KeyedDocuments {
     }
     // Searches don't see yet what this transaction has added.
     if (same.size() > 1 || database_.session.newKeys.contains(key)) {
-      database_.handler().internal(187, key, name());
+      database_.handler().internal(187, key, name(), file_);
       return 0;
     }
     std::int32_t result = 0;
