@@ -3,8 +3,12 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <filesystem>
 #include <limits>
 #include <memory>
+#include <sys/stat.h>
+#include <system_error>
+#include <unistd.h>
 
 #include "platform/fynerrorhandler.h"
 #include "platform/qopath.h"
@@ -147,13 +151,36 @@ VykMsg* qoReadFile(const char* name, std::string& bytes) {
   return message;
 }
 
+namespace {
+
+// Where a name leads when somebody writes to it; the file needn't be there.
+VykString followLinks(std::filesystem::path path) {
+  constexpr int mostLinks = 40;
+  std::error_code none;
+  for (int i = 0; i < mostLinks && std::filesystem::is_symlink(path, none); ++i) {
+    path = path.parent_path() / std::filesystem::read_symlink(path, none);
+  }
+  return VykString(path.string());
+}
+
+// Rights are those of an owner and a group: without them the umask's are better.
+void copyRights(const VykString& from, const VykString& to) {
+  struct stat rights;
+  if (::stat(from.c_str(), &rights) == 0 && ::chown(to.c_str(), rights.st_uid, rights.st_gid) == 0) {
+    ::chmod(to.c_str(), rights.st_mode & 0777);
+  }
+}
+
+}  // namespace
+
 VykMsg* qoReplaceFile(const char* name, std::string_view bytes, VykFileSystem::Access access) {
-  const VykString aside = qoMakeTemp(qoSplitPath(name), "fynXXXXXX");
+  const VykString target = followLinks(name), aside = qoMakeTemp(qoSplitPath(target), "fynXXXXXX");
   std::unique_ptr<VykAbsBinaryFile> file;
   if (VykMsg* message = VykBinaryFileCreate(aside.c_str(), file, 0, access)) return message;
+  if (access == VykFileSystem::Access::shared) copyRights(target, aside);
   VykMsg* message = file->write(0, bytes.data(), bytes.size());
   file.reset();
-  if (!message) message = VykFileRename(aside.c_str(), name);
+  if (!message) message = VykFileRename(aside.c_str(), target.c_str());
   if (message) VykFileRemove(aside.c_str());
   return message;
 }

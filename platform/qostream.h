@@ -54,6 +54,7 @@ FYN_EXPORT bool qoCopyFile(const char* source, const char* target);
 // Takes the whole file into memory.
 FYN_EXPORT VykMsg* qoReadFile(const char* name, std::string& bytes);
 // Puts these bytes under the name. Whatever happens, it leads to the whole old file or to the whole new one.
+// A symbolic link stays one. A shared file keeps its rights.
 FYN_EXPORT VykMsg* qoReplaceFile(const char* name, std::string_view bytes,
                                  VykFileSystem::Access access = VykFileSystem::Access::shared);
 

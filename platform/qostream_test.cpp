@@ -144,6 +144,22 @@ TEST(Stream, ReplacesFilesWholeOrNotAtAll) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(files.path()), {}), 1) << "nothing stays aside";
 }
 
+TEST(Stream, ReplacesWhatALinkLeadsToAndKeepsItsRights) {
+  namespace fs = std::filesystem;
+  const TemporaryDirectory files;
+  fs::create_directory(files.path("there"));
+  fs::create_symlink("there/next", files.path("link"));
+  fs::create_symlink("file", files.path("there/next"));
+  for (const char* bytes : {"made", "replaced"}) {
+    ASSERT_EQ(qoReplaceFile(files.path("link").c_str(), bytes), nullptr);
+    EXPECT_TRUE(fs::is_symlink(files.path("link")) && fs::is_symlink(files.path("there/next")));
+    EXPECT_EQ(files.read("there/file"), bytes);
+    fs::permissions(files.path("there/file"), fs::perms{0640});
+  }
+  ASSERT_EQ(qoReplaceFile(files.path("link").c_str(), "again"), nullptr);
+  EXPECT_EQ(fs::status(files.path("there/file")).permissions(), fs::perms{0640});
+}
+
 TEST(Stream, PrintsHits) {
   ClientMessages client;
   const unsigned char hit[] = {0x39, 0x30, 0, 0, 1, 0xFF, 0xFF};
