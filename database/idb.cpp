@@ -53,9 +53,10 @@ struct iDB::Memory {
   std::int32_t index;
 };
 
-iDB::Open::Open(const iDB& database, FynMode itsMode)
-    : mode(itsMode),
-      files(database.handler(), database.name(), database.path(), positive(FynSystemNumber(extensionLine)),
+iDB::Open::Open(const iDB& database, const VykString& itsPath, FynMode itsMode)
+    : path(itsPath),
+      mode(itsMode),
+      files(database.handler(), database.name(), path, positive(FynSystemNumber(extensionLine)),
             FynSystemYes(fileLockLine)) {}
 
 iDB::iDB(const FynClient& client, const VykString& name, const VykString& path,
@@ -68,12 +69,11 @@ iDB::~iDB() {
 }
 
 VykString iDB::mainFile() const {
-  return path_ + FynSystemString(mainSuffixLine);
+  return path() + FynSystemString(mainSuffixLine);
 }
 
 VykString iDB::directory() const {
-  const VykString directory = qoSplitPath(path_);
-  return directory.empty() ? VykString(".") : directory;
+  return qoSplitPath(qoAbsolutePath(path()));
 }
 
 bool iDB::hasAccessFile() const {
@@ -105,7 +105,7 @@ bool iDB::fail(std::unique_ptr<Documents> documents, VykMsg* cause, std::int32_t
 bool iDB::open(FynMode mode, const char* password) {
   if (open_) return documents_ && mode <= open_->mode && mayOpen(password);
   ++indexState_;
-  open_ = std::make_unique<Open>(*this, mode);
+  open_ = std::make_unique<Open>(*this, qoAbsolutePath(path_), mode);
   if (VykMsg* cause = open_->files.open(mainFile(), mode, open_->main)) return fail(cause, 110);
   if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 110);
   if (VykMsg* cause = openSettings()) return fail(cause, 0);
@@ -141,10 +141,8 @@ VykMsg* iDB::openSettings() {
 }
 
 VykPointer<FynSchema_Db> iDB::makeSchema(FynPageManager* pages) {
-  if (searchPath_.count() == 0) {
-    searchPath_ += directory();
-    searchPath_ += qoLibraryDir();
-  }
+  searchPath_ = VykSearchPath(directory());
+  searchPath_ += qoLibraryDir();
   VykString definition = definitionFile_;
   if (definition.empty()) {
     // The search path begins in the directory of the database: a relative path would lead there once more.
@@ -298,7 +296,7 @@ bool iDB::createFor(const iDB& original, bool noPageSets) {
 
 bool iDB::make(const FynSchemaElt& settings, const char* password, bool noPageSets, const iDB* original) {
   ++indexState_;
-  open_ = std::make_unique<Open>(*this, fynWrite);
+  open_ = std::make_unique<Open>(*this, qoAbsolutePath(path_), fynWrite);
   const FynSchema& defaults = client_.settings();
   VykMsg* cause = open_->files.create(
       mainFile(),
@@ -382,7 +380,7 @@ bool iDB::close() {
 // Only files of ours go, and none when one of them can't be had.
 bool iDB::deleteFiles() {
   if (inTransaction() || !iDB::close()) return false;
-  open_ = std::make_unique<Open>(*this, fynWrite);
+  open_ = std::make_unique<Open>(*this, qoAbsolutePath(path_), fynWrite);
   VykMsg* cause = open_->files.open(mainFile(), fynWrite, open_->main);
   if (cause) return fail(VykError(cause, VYK_FAILED_FILE_OPEN, mainFile()), 0);
   if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 1905);

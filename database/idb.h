@@ -58,7 +58,10 @@ class iDB : public FynDatabaseInfo {
   iDB& operator=(const iDB&) = delete;
 
   const VykString& name() const override { return name_; }
-  const VykString& path() const override { return path_; }
+  // As the application gave it.
+  const VykString& givenPath() const { return path_; }
+  // While it is open the same from the root on, as the process may go elsewhere.
+  const VykString& path() const override { return open_ ? open_->path : path_; }
   const VykString& definitionFile() const { return definitionFile_; }
   VykString mainFile() const;
   const FynClient& client() const { return client_; }
@@ -158,8 +161,9 @@ class iDB : public FynDatabaseInfo {
   // The files with the settings and the language, in the order in which they are made: all that readers and
   // views may ask for while they are started.
   struct Open {
-    Open(const iDB& database, FynMode mode);
+    Open(const iDB& database, const VykString& path, FynMode mode);
 
+    VykString path;
     FynMode mode;
     FynStorageFiles files;
     FynPageManager *main = nullptr, *dictionary = nullptr, *storageKeys = nullptr;
@@ -193,7 +197,7 @@ class iDB : public FynDatabaseInfo {
   VykMsg* createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets,
                          const iDB* original);
   VykMsg* protectAccessRights(const char* password);
-  VykString accessFile() const { return path_ + ".aut"; }
+  VykString accessFile() const { return path() + ".aut"; }
   VykPointer<FynSchema_Db> makeSchema(FynPageManager* pages);
   VykMsg* loadSchema(const FynSchemaElt& settings, FynSchema_Db::LoadMode mode);
   VykMsg* partitions(bool isNew, std::vector<Partition>& partitions) const;

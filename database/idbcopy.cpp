@@ -22,7 +22,7 @@ bool iDB::copyIndex(iDB& copy) {
   isDone = isDone && !cause && locations().copyInto(copy.locations()) && copy.flushIndexer() &&
            copy.readyCommit() && copy.commit();
   // Outside of a write transaction this leaves the file as it is.
-  if (isDone) cause = open_->main->setName(copy.mainFile());
+  if (isDone) cause = open_->main->setName(copy.path_ + FynSystemString(mainSuffixLine));
   VykReportTrouble(cause);
   if (!isDone || cause) {
     // No other one can be there, as `createFor` gave no password.

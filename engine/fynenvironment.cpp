@@ -177,7 +177,7 @@ bool FynEnvironment::writeList() const {
   if (listFile_.empty()) return false;
   std::vector<FynDatabaseListEntry> entries;
   for (const auto& database : databases_) {
-    entries.push_back({database->name(), database->path(), database->definitionFile()});
+    entries.push_back({database->name(), database->givenPath(), database->definitionFile()});
   }
   VykMsg* cause = FynWriteDatabaseList(listFile_, entries);
   if (!cause) return true;

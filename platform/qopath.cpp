@@ -67,6 +67,12 @@ bool qoIsAbsolute(std::string_view path) {
   return !path.empty() && isSeparator(path[0]);
 }
 
+VykString qoAbsolutePath(std::string_view path) {
+  std::error_code none;
+  return qoIsAbsolute(path) ? VykString(path)
+                            : qoJoinPath(std::filesystem::current_path(none).string(), path);
+}
+
 VykString qoJoinPath(std::string_view directory, std::string_view name) {
   if (directory.empty()) return VykString(name);
   VykString joined(directory);

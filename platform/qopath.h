@@ -14,6 +14,8 @@
 // Everything before the last separator ("/" for a file in the root); empty for a bare name.
 FYN_EXPORT VykString qoSplitPath(std::string_view path);
 FYN_EXPORT bool qoIsAbsolute(std::string_view path);
+// The name from the root on, wherever the process goes.
+VykString qoAbsolutePath(std::string_view path);
 // The name within the directory; one separator stands between them.
 FYN_EXPORT VykString qoJoinPath(std::string_view directory, std::string_view name);
 // The name as seen from the directory of the file `base`.

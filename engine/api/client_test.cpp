@@ -73,6 +73,28 @@ TEST_F(ApiDatabaseTest, FindsWhatLiesBesideADatabaseByItsRelativePath) {
   EXPECT_EQ(sSearchDB(status.handle, "ahab @author", 0), 1) << messages();
 }
 
+TEST_F(ApiDatabaseTest, KeepsTheDirectoryThatADatabaseWasOpenedIn) {
+  write("sea.def", "text (DS)\npartition = sea.dic DIC\n");
+  write("one.txt", "white whale\n");
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(directory_.path());
+  sDBSTATtag status{};
+  std::strcpy(status.name, "sea");
+  EXPECT_EQ(sCreateDB(environment_, nullptr, &status), 1) << messages();
+  std::filesystem::current_path("/");
+  add(status.handle, {"one.txt"});
+  EXPECT_EQ(sSearchDB(status.handle, "whale", 0), 1);
+  EXPECT_EQ(sSeekToDocDB(status.handle, 1, nullptr), 1);
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(status.handle, 1, &result);
+  EXPECT_TRUE(std::filesystem::exists(directory_.path("sea.lck")));
+  EXPECT_EQ(sAbortTransDB(transaction), 1);
+  EXPECT_EQ(sGetStatDB(status.handle, &status), 1);
+  EXPECT_STREQ(status.path, "sea");
+  std::filesystem::current_path(before);
+  EXPECT_EQ(messages(), "");
+}
+
 TEST_F(ApiDatabaseTest, TakesIdsOfTheApplication) {
   write("one.txt", "white whale\n");
   sDatabase* sea = make("sea");

@@ -26,7 +26,7 @@ bool fillStatus(FynClientDatabase& database, sDBSTATtag& status) {
   status.handle = &database;
   status.errorHandler = &database.handler();
   FynPut(status.name, database.name());
-  FynPut(status.path, database.path());
+  FynPut(status.path, database.givenPath());
   status.numDocuments = static_cast<int>(database.numDocuments());
   status.fieldLimit = 255;
   status.isOpen = database.isOpen();
@@ -82,7 +82,7 @@ int sGetNameDBL(sEnvironment* handle, char name[100], char path[240], int* isOpe
     const FynClientDatabase* database = next(environment);
     if (!database) return 0;
     if (name) FynPut(name, 100, database->name());
-    if (path) FynPut(path, 240, database->path());
+    if (path) FynPut(path, 240, database->givenPath());
     if (isOpen) *isOpen = database->isOpen();
     return 1;
   });

@@ -153,7 +153,7 @@ typedef struct sDBSTATtag {
 /*
  * The list of databases that the client knows by name. sInit reads it from the list file, and only sWriteDBL
  * changes that. A cursor, from 0 on, says which one sGetDBL and sGetNameDBL tell about; they move it on, and
- * fail at the end. Relative paths begin in the working directory, which the program must not leave then.
+ * fail at the end. Relative paths begin in the working directory; an open database keeps that of its opening.
  */
 int sSeekDBL(sEnvironment* environment, int whence,
              int offset);                /* from the first, from the cursor, from the last */
