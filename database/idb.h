@@ -146,9 +146,9 @@ class iDB : public FynDatabaseInfo {
   std::int32_t reindexRecord(const FynView& before, const FynView& after, std::int32_t docid,
                              bool isEdited = false);
 
-  // Writes the index and the locations into a new database, which `createFor` has made and which is then
-  // committed: or else abort it. The copy of a protected database is protected alike. Needs a transaction
-  // that has changed no documents.
+  // Writes the index and the locations into a new database, which `createFor` has begun, and commits it: or
+  // else abort it. The copy of a protected database is protected alike. Needs a transaction that has changed
+  // no documents.
   bool copyIndex(iDB& copy);
 
   // The document under a protocol and its policies; nothing, with a message, when it can't be had.

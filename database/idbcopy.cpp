@@ -17,7 +17,7 @@ bool iDB::copyIndex(iDB& copy) {
     return false;
   }
   FynVirtualBitStrings documents(&handler(), chunkBytes);
-  bool isDone = liveDocuments(documents) && copy.beginTransaction(fynWrite) == qoTransSuccess;
+  bool isDone = liveDocuments(documents) && copy.startStructures(fynWrite, false);
   VykMsg* cause = isDone ? copyWords(copy, documents) : nullptr;
   isDone = isDone && !cause && locations().copyInto(copy.locations()) && copy.flushIndexer() &&
            copy.readyCommit() && copy.commit();

@@ -6,8 +6,7 @@ class CopyTest : public DatabaseTest {
  protected:
   std::unique_ptr<iDB> copy(iDB& source, bool noPageSets) {
     auto copy = find("copy");
-    EXPECT_TRUE(copy->createFor(source, noPageSets) && copy->readyCommit() && copy->commit())
-        << client_.messages.take();
+    EXPECT_TRUE(copy->createFor(source, noPageSets)) << client_.messages.take();
     const FynReading reading(source);
     EXPECT_TRUE(source.copyIndex(*copy)) << client_.messages.take();
     copy->close();

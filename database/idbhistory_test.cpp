@@ -132,7 +132,7 @@ TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
     ASSERT_EQ(contentOf(*database, known.lost), contentOf(*fresh));
 
     auto copy = find("copy" + name);
-    ASSERT_TRUE(copy->createFor(*database, false) && copy->readyCommit() && copy->commit());
+    ASSERT_TRUE(copy->createFor(*database, false));
     {
       const FynReading reading(*database);
       ASSERT_TRUE(database->copyIndex(*copy)) << client_.messages.take();

@@ -5,14 +5,10 @@
 
 namespace {
 
-// The internal messages for the three steps that can fail.
+// The internal messages for the two steps that can fail.
 struct Failures {
-  std::int32_t create, commitNew, copy;
+  std::int32_t create, copy;
 };
-
-bool discard(iDB& copy) {
-  return (!copy.inTransaction() || copy.abort()) && copy.close() && copy.deleteFiles();
-}
 
 int copyIndex(sTRANStag* handle, const char* path, const Failures& failures,
               std::optional<bool> noPageSets = {}) {
@@ -24,13 +20,8 @@ int copyIndex(sTRANStag* handle, const char* path, const Failures& failures,
       handler.internal(failures.create, name);
       return 0;
     }
-    if (!copy.readyCommit() || !copy.commit()) {
-      handler.internal(failures.commitNew, database.name());
-      copy.abort();
-      return 0;
-    }
-    if (database.copyIndex(copy) && copy.close()) return 1;
-    discard(copy);
+    if (database.copyIndex(copy)) return 1;
+    if (copy.inTransaction()) copy.abort();
     handler.internal(failures.copy, database.name());
     return -1;
   });
@@ -39,13 +30,13 @@ int copyIndex(sTRANStag* handle, const char* path, const Failures& failures,
 }  // namespace
 
 int sCopyIndexDB(sTRANStag* transaction, const char* path) {
-  return copyIndex(transaction, path, {1440, 1441, 1442});
+  return copyIndex(transaction, path, {1440, 1442});
 }
 
 int sUnArchiveCopyIndexDB(sTRANStag* transaction, const char* path) {
-  return copyIndex(transaction, path, {1443, 1444, 1445}, false);
+  return copyIndex(transaction, path, {1443, 1445}, false);
 }
 
 int sArchiveCopyIndexDB(sTRANStag* transaction, const char* path) {
-  return copyIndex(transaction, path, {1446, 1447, 1448}, true);
+  return copyIndex(transaction, path, {1446, 1448}, true);
 }

@@ -3,6 +3,8 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "engine/api/fyn24b.h"
 #include "engine/api/testing/apitest.h"
@@ -66,6 +68,25 @@ TEST_F(Copies, LeaveNothingWhenTheyAreInterrupted) {
   EXPECT_EQ(copy(sCopyIndexDB, sea, "half"), 0);
   EXPECT_NE(messages().find("interupted"), std::string::npos);
   EXPECT_EQ(directory_.read("half.db"), "");
+}
+
+TEST_F(Copies, OpenOnlyWhenTheyAreWhole) {
+  write("whale.txt", "The white whale\n");
+  sDatabase* sea = make("sea");
+  add(sea, {"whale.txt"});
+  const pid_t process = ::fork();
+  if (process == 0) {
+    client_.interruptCallback = []() -> int { ::_exit(0); };
+    sModEnv(environment_, &client_);
+    copy(sCopyIndexDB, sea, "copy");
+    ::_exit(1);
+  }
+  int status = -1;
+  ASSERT_EQ(::waitpid(process, &status, 0), process);
+  ASSERT_EQ(status, 0);
+  EXPECT_EQ(open("copy").handle, nullptr);
+  ASSERT_EQ(copy(sCopyIndexDB, sea, "copy"), 1) << messages();
+  EXPECT_EQ(sSearchDB(open("copy").handle, "whale", 1), 1);
 }
 
 TEST_F(Copies, AreProtectedLikeTheOriginal) {
