@@ -236,6 +236,12 @@ VykMsg* iDB::openPartitions() {
 
 bool iDB::mayOpen(const char* password) {
   if (!hasAccessFile()) {
+    // It was made with one, without which nobody can say who may open it.
+    if (!settings().root().lookup(FynSchemaKey(SCHEMA_KEY_AdminPassword)).isEmpty()) {
+      handler().internal(1439, name_);
+      handler().warning("%s", FynSystemString(refusedLine));
+      return false;
+    }
     if (password) handler().internal(1344, name_);
     return true;
   }

@@ -1,5 +1,6 @@
 // Who may open a protected database, and what he finds and sees there.
 #include <cstring>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <string>
 
@@ -65,6 +66,14 @@ TEST_F(AccessRights, LetInOnlyWhoHasThem) {
     EXPECT_EQ(told.find(password), told.npos) << password;
     EXPECT_EQ(stored.find(password), stored.npos) << password;
   }
+}
+
+TEST_F(AccessRights, LetNobodyInWithoutTheirFile) {
+  std::filesystem::remove(directory_.path("sea.aut"));
+  for (const char* password : {"boss", static_cast<const char*>(nullptr)}) {
+    for (const int mode : {0, 1}) EXPECT_EQ(open(password, mode), nullptr) << mode;
+  }
+  EXPECT_NE(messages(), "");
 }
 
 TEST_F(AccessRights, HideFieldsWhereverTheyShow) {
