@@ -25,6 +25,7 @@ FynStorageFiles::FynStorageFiles(const FynErrorHandler& handler, const VykString
                                  std::uint32_t extendKB, bool recoversAlone)
     : handler_(handler),
       name_(name),
+      path_(path),
       lockName_(path + ".lck"),
       extendKB_(extendKB),
       recoversAlone_(recoversAlone) {}
@@ -199,6 +200,7 @@ FynTransResult FynStorageFiles::startRead() {
     const FynTransResult result = startAll(fynRead);
     if (result != qoTransSuccess || agree()) return result;
     static_cast<void>(abortAll());
+    if (waited == patience && !isWritable_) settleAsWriter();
     bool leftOver = false;
     if (waited >= patience && isWritable_ && lock(leftOver) == qoTransSuccess) {
       const FynTransResult settled = settle(leftOver);
@@ -216,6 +218,16 @@ FynTransResult FynStorageFiles::startRead() {
   }
   if (!isIdle()) return qoTransExternalWriteExist;
   return refuse(VykError(ISS_FILES_DISAGREE, name_), 1222, name_);
+}
+
+// Who only reads, but may write to the files, finishes a dead writer's commit all the same.
+void FynStorageFiles::settleAsWriter() const {
+  FynStorageFiles writer(handler_, name_, path_, extendKB_, recoversAlone_);
+  FynPageManager* opened = nullptr;
+  for (const auto& file : files_) {
+    if (writer.open(file->fileName(), fynWrite, opened)) return;
+  }
+  if (writer.start(fynRead) == qoTransSuccess) static_cast<void>(writer.commit());
 }
 
 bool FynStorageFiles::isIdle() const {

@@ -87,6 +87,7 @@ class FynStorageFiles {
   void unlock(bool keepFile = false);
 
   FynTransResult startRead();
+  void settleAsWriter() const;
   FynTransResult startWrite();
   FynTransResult startAll(FynMode mode);
   void endTransaction();
@@ -105,7 +106,7 @@ class FynStorageFiles {
 
   const FynErrorHandler& handler_;
   VykString name_;
-  VykString lockName_;
+  VykString path_, lockName_;
   std::uint32_t extendKB_;
   bool recoversAlone_;
   std::vector<std::unique_ptr<FynPageManager>> files_;  // the main one first

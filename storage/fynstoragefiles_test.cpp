@@ -124,7 +124,10 @@ TEST(StorageFiles, ChangeTogetherOrNotAtAll) {
       Database database("crash");
       ASSERT_EQ(database.open(), nullptr);
       // A reader settles only what he can't do without.
-      const std::optional<std::uint32_t> read = cut == Cut::process ? database.read() : std::nullopt;
+      Database reader("crash");
+      ASSERT_EQ(reader.open(fynRead), nullptr);
+      const std::optional<std::uint32_t> read = cut == Cut::process ? reader.read() : std::nullopt;
+      ASSERT_TRUE(read || cut != Cut::process);
       ASSERT_EQ(database.files.start(fynWrite), qoTransSuccess);
       const FynRecovery recovery = database.files.recovery();
       forward += recovery == FynRecovery::committed;
