@@ -199,6 +199,8 @@ VykMsg* iDB::partitions(bool isNew, std::vector<Partition>& partitions) const {
     partition.file = qoIsAbsolute(name) ? name : isNew ? qoJoinPath(searchPath_[0], name) : findFile(name);
     partition.hasDictionary = setting.getProperty(partitionHasDictionary).number() != 0;
     partition.hasStorageKeys = setting.getProperty(partitionHasStorageKeys).number() != 0;
+    // A removal that was cut off has taken some with it.
+    if (open_->isBeingRemoved && (partition.file.empty() || VykFileExists(partition.file.c_str()))) continue;
     if (partition.file.empty()) return VykError(FYN_MISSING_PARTITION_FILE, name);
     if (partition.hasStorageKeys && hasStorageKeys) return VykError(FYN_REDEF_STORAGEKEY_PARTITION, name);
     if (partition.hasDictionary && hasDictionary) return VykError(FYN_REDEF_DIC_PARTITION, name);
@@ -390,6 +392,7 @@ bool iDB::deleteFiles() {
   VykMsg* cause = open_->files.open(mainFile(), fynWrite, open_->main);
   if (cause) return fail(VykError(cause, VYK_FAILED_FILE_OPEN, mainFile()), 0);
   if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 1905);
+  open_->isBeingRemoved = open_->files.isRemovalBegun();
   cause = loadSchema({}, FynSchema_Db::openReadOnly);
   if (!cause) cause = openPartitions();
   if (!cause) cause = open_->files.remove();

@@ -174,6 +174,7 @@ class iDB : public FynDatabaseInfo {
     bool hasClasses = false;                    // records and views know the database
     bool isClosing = false;                     // they are told of its end
     bool mustReload = false;                    // memory may differ from the files
+    bool isBeingRemoved = false;                // some of the files may have gone
     std::vector<FynField> fields;
     std::optional<std::uint32_t> fieldsMadeAt;  // the schema's count of changes
   };

@@ -89,4 +89,46 @@ TEST_F(DatabaseTest, StaysWholeWhenItCantBeRemoved) {
   }
 }
 
+// The system's files; when so many were removed the process dies.
+class MortalFiles : public VykFileSystem {
+ public:
+  explicit MortalFiles(int removals) : left_(removals), files_(*replace(this)) {}
+
+  VykMsg* create(const VykString& name, Access access, std::unique_ptr<VykAbsBinaryFile>& file) override {
+    return files_.create(name, access, file);
+  }
+  VykMsg* open(const VykString& name, bool writable, std::unique_ptr<VykAbsBinaryFile>& file) override {
+    return files_.open(name, writable, file);
+  }
+  VykMsg* exists(const VykString& name) override { return files_.exists(name); }
+  VykMsg* rename(const VykString& from, const VykString& to) override { return files_.rename(from, to); }
+  VykMsg* remove(const VykString& name) override {
+    if (left_-- == 0) ::_exit(0);
+    return files_.remove(name);
+  }
+
+ private:
+  int left_;
+  VykFileSystem& files_;
+};
+
+TEST_F(DatabaseTest, FinishesARemovalThatWasCutOff) {
+  for (int removals = 0; removals < 3; ++removals) {
+    make("sea", "partition = sea.dic DIC\npartition = sea.loc STORAGE_KEYS\n");
+    const pid_t process = ::fork();
+    if (process == 0) {
+      const MortalFiles files(removals);
+      find("sea")->deleteFiles();
+      ::_exit(1);
+    }
+    int status = -1;
+    ASSERT_EQ(::waitpid(process, &status, 0), process);
+    ASSERT_EQ(status, 0);
+    EXPECT_TRUE(find("sea")->deleteFiles()) << removals << client_.messages.take();
+    for (const char* name : {"sea.db", "sea.dic", "sea.loc", "sea.lck"}) {
+      EXPECT_NE(::access(directory_.path(name).c_str(), F_OK), 0) << name;
+    }
+  }
+}
+
 }  // namespace

@@ -91,12 +91,20 @@ VykMsg* FynStorageFiles::remove() {
   if (inTransaction() || lock(leftOver) != qoTransSuccess) {
     return VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, lockName_);
   }
-  VykMsg* cause = nullptr;
+  // The lock file tells of it by its length.
+  VykMsg* cause = lock_->setLength(1);
+  if (!cause) cause = lock_->flush();
   for (const auto& file : files_ | std::views::reverse) {
     if (!cause) cause = VykFileRemove(file->fileName().c_str());
   }
-  unlock(cause && leftOver);
+  unlock(cause != nullptr);
   return cause;
+}
+
+bool FynStorageFiles::isRemovalBegun() const {
+  std::unique_ptr<VykAbsBinaryFile> lock;
+  VykFileOffset length;
+  return !VykBinaryFileOpenRead(lockName_.c_str(), lock) && !lock->getLength(length) && length != 0;
 }
 
 // Who gets the lock right after another has removed the file has locked nothing: then there is a new one.

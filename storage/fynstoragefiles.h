@@ -56,6 +56,8 @@ class FynStorageFiles {
   // Removes the files from the disk when nobody writes, the main one last: while it is there, the others can
   // be found. What a dead writer left is not settled before, so files that stay are as they were.
   [[nodiscard]] VykMsg* remove();
+  // Whether a removal was cut off: then some of the files may have gone.
+  bool isRemovalBegun() const;
 
   // qoTransExternalWriteExist: another writer is at work, or died and left something that is not to be
   // settled here. Other failures are reported.
