@@ -104,12 +104,17 @@ VykMsg* FynAccessRights::protect(std::string_view password, std::string& record)
   return nullptr;
 }
 
-VykMsg* FynAccessRights::apply(std::string_view password, FynMode mode, FynSchema_Db& schema,
+VykMsg* FynAccessRights::identify(std::string_view password, std::string& user) const {
+  user.clear();
+  if (!isProtected_ || password.empty() || password.find_first_of(blanks) != password.npos) return nullptr;
+  user = hashOf(password, salt_);
+  return user.empty() ? VykError(FYN_IDB_CREATEENCRYPTER, "crypt") : nullptr;
+}
+
+VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynSchema_Db& schema,
                                Answer& answer) const {
   answer = refused;
-  if (!isProtected_ || password.empty() || password.find_first_of(blanks) != password.npos) return nullptr;
-  const std::string hash = hashOf(password, salt_);
-  if (hash.empty()) return VykError(FYN_IDB_CREATEENCRYPTER, "crypt");
+  if (!isProtected_ || user.empty()) return nullptr;
 
   const auto grants = [](const Line& line, FynSystemLine right) {
     return line.size() > 3 && (isWord(line[3], rightsFullLine) || isWord(line[3], right) ||
@@ -117,7 +122,7 @@ VykMsg* FynAccessRights::apply(std::string_view password, FynMode mode, FynSchem
   };
   std::vector<const Line*> fields;
   for (const Line& line : lines_) {
-    if (line[0] != hash || line.size() < 3) continue;
+    if (line[0] != user || line.size() < 3) continue;
     const bool isForAll = isWord(line[2], rightsAllLine);
     if (isWord(line[1], rightsDatabaseLine) && isForAll &&
         grants(line, mode == fynWrite ? rightsWriteLine : rightsReadLine)) {

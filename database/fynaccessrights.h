@@ -28,9 +28,11 @@ class FynAccessRights {
   // The whole file, as it is to be stored.
   std::string text() const;
 
-  // Whether the password opens the database in that mode. Then the schema knows what it may not do with the
-  // fields, and nothing else that was withdrawn before. Only protected files grant anything.
-  VykMsg* apply(std::string_view password, FynMode mode, FynSchema_Db& schema, Answer& answer) const;
+  // How the lines name who has the password; empty for nobody. Only protected files know anybody.
+  VykMsg* identify(std::string_view password, std::string& user) const;
+  // Whether he may open the database in that mode. Then the schema knows what he may not do with the fields,
+  // and nothing else that was withdrawn before.
+  VykMsg* apply(const std::string& user, FynMode mode, FynSchema_Db& schema, Answer& answer) const;
 
  private:
   using Line = std::vector<std::string>;

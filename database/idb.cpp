@@ -103,17 +103,42 @@ bool iDB::fail(std::unique_ptr<Documents> documents, VykMsg* cause, std::int32_t
 }
 
 bool iDB::open(FynMode mode, const char* password) {
-  if (open_) return documents_ && mode <= open_->mode && mayOpen(password);
-  ++indexState_;
+  if (open_) return documents_ && mode <= open_->mode && mayOpen(password, {});
   open_ = std::make_unique<Open>(*this, qoAbsolutePath(path_), mode);
-  if (VykMsg* cause = open_->files.open(mainFile(), mode, open_->main)) return fail(cause, 110);
+  if (!openFiles(password, {})) return false;
+  if (!startClasses()) return fail(nullptr, 56);
+  return openDocuments();
+}
+
+// Until the new files are open all stays as it is.
+bool iDB::reopen() {
+  std::unique_ptr<Open> open = std::move(open_);
+  std::unique_ptr<Documents> documents = std::move(documents_);
+  open_ = std::make_unique<Open>(*this, open->path, open->mode);
+  if (openFiles(nullptr, open->user) && openDocuments()) {
+    open_->hasClasses = open->hasClasses;
+    open_->schema->continueFrom(*open->schema);
+    reopened();
+    return true;
+  }
+  open_ = std::move(open);
+  documents_ = std::move(documents);
+  return false;
+}
+
+// With the password, or for the user who had opened it before.
+bool iDB::openFiles(const char* password, const std::string& user) {
+  ++indexState_;
+  if (VykMsg* cause = open_->files.open(mainFile(), open_->mode, open_->main)) return fail(cause, 110);
   if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 110);
   if (VykMsg* cause = openSettings()) return fail(cause, 0);
-  if (!mayOpen(password)) return fail(nullptr, 0);
-  if (!startClasses()) return fail(nullptr, 56);
+  return mayOpen(password, user) || fail(nullptr, 0);
+}
+
+bool iDB::openDocuments() {
   const Memory memory(schema());
   auto documents = std::make_unique<Documents>(*this);
-  if (!documents->locations.open(*open_->storageKeys, *open_->main, mode, memory.locations)) {
+  if (!documents->locations.open(*open_->storageKeys, *open_->main, open_->mode, memory.locations)) {
     return fail(std::move(documents), nullptr, 0);
   }
   documents->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, memory.index));
@@ -236,7 +261,7 @@ VykMsg* iDB::openPartitions() {
       false);
 }
 
-bool iDB::mayOpen(const char* password) {
+bool iDB::mayOpen(const char* password, std::string user) {
   if (!hasAccessFile()) {
     // It was made with one, without which nobody can say who may open it.
     if (!settings().root().lookup(FynSchemaKey(SCHEMA_KEY_AdminPassword)).isEmpty()) {
@@ -247,14 +272,15 @@ bool iDB::mayOpen(const char* password) {
     if (password) handler().internal(1344, name_);
     return true;
   }
-  if (!password) {
+  if (!password && user.empty()) {
     handler().internal(1343, name_);
     return false;
   }
   FynAccessRights rights;
   FynAccessRights::Answer answer = FynAccessRights::refused;
   VykMsg* cause = rights.read(accessFile());
-  if (!cause) cause = rights.apply(password, open_->mode, settings(), answer);
+  if (!cause && password) cause = rights.identify(password, user);
+  if (!cause) cause = rights.apply(user, open_->mode, settings(), answer);
   VykReportWarning(cause);
   if (cause) handler().internal(1439, name_);
   if (cause || answer == FynAccessRights::refused) {
@@ -262,6 +288,7 @@ bool iDB::mayOpen(const char* password) {
     return false;
   }
   if (!open_->encrypter) open_->encrypter = std::make_unique<FynDbEncrypter>(&handler());
+  open_->user = std::move(user);
   return true;
 }
 

@@ -171,6 +171,7 @@ class iDB : public FynDatabaseInfo {
     VykPointer<FynLanguageSystem> languageSystem;
     std::unique_ptr<FynDbEncrypter> encrypter;  // of a protected database
     std::string accessRights;                   // the file that goes with a creation
+    std::string user;                           // as the access rights know who opened it
     bool hasClasses = false;                    // records and views know the database
     bool isClosing = false;                     // they are told of its end
     bool mustReload = false;                    // memory may differ from the files
@@ -193,6 +194,8 @@ class iDB : public FynDatabaseInfo {
     bool hasDictionary = false, hasStorageKeys = false;
   };
 
+  bool openFiles(const char* password, const std::string& user);
+  bool openDocuments();
   VykMsg* openSettings();
   bool make(const FynSchemaElt& settings, const char* password, bool noPageSets, const iDB* original);
   VykMsg* createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets,
@@ -206,11 +209,14 @@ class iDB : public FynDatabaseInfo {
   VykMsg* addPartitions(Add add, bool isNew);
   VykMsg* openPartitions();
   bool startClasses();
-  bool mayOpen(const char* password);
+  bool mayOpen(const char* password, std::string user);
   VykString directory() const;
   bool fail(VykMsg* cause, std::int32_t number);
   bool fail(std::unique_ptr<Documents> documents, VykMsg* cause, std::int32_t number);
 
+  bool reopen();
+  // Now other files are open: nothing that was made of the old ones may stay.
+  virtual void reopened() {}
   bool startStructures(FynMode mode, bool reload);
   bool endStructures();
   bool recover(bool forward);

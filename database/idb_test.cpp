@@ -1,6 +1,7 @@
 #include "database/idb.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -53,6 +54,36 @@ TEST_F(DatabaseTest, GoesOnAfterAnEditThatCouldNotBeSeen) {
     ASSERT_TRUE(commit(*database)) << client_.messages.take();
     EXPECT_EQ(indexOf(*database)[key].size(), c.whales);
   }
+}
+
+// One client has a database open while others put new files in the place of its own, or take them away.
+TEST_F(DatabaseTest, FollowsItsFiles) {
+  directory_.write("whale.txt", "white whale\n");
+  const auto add = [this](iDB& database) {
+    return database.beginTransaction(fynWrite) == qoTransSuccess &&
+           database.indexRecord(reader(database, "whale.txt"), 0) > 0 && commit(database);
+  };
+  make("sea");
+  const auto database = open("sea");
+  ASSERT_TRUE(add(*database)) << client_.messages.take();
+  const std::string backup = directory_.read("sea.db");
+  for (const char* file : {"sea.db", "restored"}) {
+    ASSERT_TRUE(add(*database)) << client_.messages.take();
+    directory_.write(file, backup);
+    std::filesystem::rename(directory_.path(file), directory_.path("sea.db"));
+    EXPECT_EQ(database->numDocuments(), 1U) << file;
+    ASSERT_TRUE(add(*database)) << client_.messages.take();
+    EXPECT_EQ(open("sea")->numDocuments(), 2U) << file;
+  }
+
+  ASSERT_TRUE(find("sea")->deleteFiles());
+  EXPECT_EQ(database->beginTransaction(fynWrite), qoTransError);
+  EXPECT_EQ(database->beginTransaction(fynRead), qoTransError);
+  client_.messages.take();
+  make("sea", "text (DS)\nlanguage = german\npartition = sea.dic DIC\n");
+  ASSERT_TRUE(add(*database)) << client_.messages.take();
+  EXPECT_TRUE(database->decompounds());
+  EXPECT_EQ(contentOf(*database), contentOf(*open("sea")));
 }
 
 // A writer died with his commit ready; then one of the files can't be had while the database is to be

@@ -13,7 +13,14 @@ FynTransResult iDB::beginTransaction(FynMode mode) {
     handler().warning(FynSystemString(inTransactionLine).view(), name_);
     return qoTransThisProcessExist;
   }
-  const FynTransResult result = open_->files.start(mode);
+  FynTransResult result = open_->files.start(mode);
+  // What others have put in the place of the open files, or taken away, holds nothing that is written here.
+  while (!open_->files.areInPlace()) {
+    static_cast<void>(open_->files.abort());
+    result = qoTransError;
+    if (!reopen()) break;
+    result = open_->files.start(mode);
+  }
   if (result != qoTransSuccess) {
     handler().internal(
         105, path_, result == qoTransExternalWriteExist ? "another process writes" : "they cannot be used");

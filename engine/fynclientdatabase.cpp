@@ -46,15 +46,22 @@ VykMsg* FynClientDatabase::openHeaders() {
   return headers_ ? nullptr : VykError(FYN_NOCREATEHITLIST, name(), file);
 }
 
+void FynClientDatabase::release() {
+  closeDocument();
+  replaceHits({});
+  environment_.history().releaseHits(this);  // whoever opens it next may not have found them
+  headers_.reset();
+  session = {};
+  searcher_.reset();
+}
+
+void FynClientDatabase::reopened() {
+  release();
+  openCompanions();
+}
+
 bool FynClientDatabase::close() {
-  if (!inTransaction()) {
-    closeDocument();
-    replaceHits({});
-    environment_.history().releaseHits(this);  // whoever opens it next may not have found them
-    headers_.reset();
-    session = {};
-    searcher_.reset();
-  }
+  if (!inTransaction()) release();
   return iDB::close();
 }
 

@@ -70,6 +70,8 @@ class FynClientDatabase final : public iDB {
  private:
   // Files beside the database, which works without them.
   void openCompanions();
+  void release();
+  void reopened() override;
   VykMsg* openHeaders();
 
   bool applyDomain(FynDynArrayPointer& hits) const;

@@ -123,7 +123,10 @@ bool FynEnvironment::reinit() {
     VykReportTrouble(cause);
     return fail(4524);
   }
-  return FynDiskCache::reopen(overflow) || fail(4525);
+  if (!FynDiskCache::reopen(overflow)) return fail(4525);
+  // The start of a transaction opens what lies there now.
+  const auto follows = [](const auto& database) { return !database->isOpen() || FynReading(*database); };
+  return std::ranges::all_of(databases_, follows) || fail(9002);
 }
 
 FynClientDatabase* FynEnvironment::find(std::string_view name) const {

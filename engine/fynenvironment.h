@@ -31,7 +31,7 @@ class FynEnvironment final : public sEnvironment, public FynClient {
   void setCallbacks(const FynMessageCallbacks& callbacks, Interrupt interrupt);
   // What joins the words of a query, and whether they stand for their stems: for all databases.
   bool setSearching(std::int32_t operation, std::int32_t stemming);
-  // Gives the temporary files new names.
+  // Gives the temporary files new names, and lets the open databases see to theirs.
   bool reinit();
 
   FynHistoryList& history() { return *history_; }

@@ -93,11 +93,15 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
     return nullptr;
   }
 
+  bool isNamed() override {
+    struct stat now;
+    return isNamed(now);
+  }
+
   bool unchanged() override {
     struct stat now;
-    return ::stat(systemName(name_).c_str(), &now) == 0 && now.st_dev == opened_.st_dev &&
-           now.st_ino == opened_.st_ino && now.st_size == opened_.st_size &&
-           now.st_ctim.tv_sec == opened_.st_ctim.tv_sec && now.st_ctim.tv_nsec == opened_.st_ctim.tv_nsec;
+    return isNamed(now) && now.st_size == opened_.st_size && now.st_ctim.tv_sec == opened_.st_ctim.tv_sec &&
+           now.st_ctim.tv_nsec == opened_.st_ctim.tv_nsec;
   }
 
   VykMsg* flush() override {
@@ -148,6 +152,10 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
   // Locks are on bytes behind any that a file can have, but for the first one.
   static constexpr off_t firstMark = off_t{1} << 48;
 
+  bool isNamed(struct stat& now) const {
+    return ::stat(systemName(name_).c_str(), &now) == 0 && now.st_dev == opened_.st_dev &&
+           now.st_ino == opened_.st_ino;
+  }
   static struct flock rangeOf(short type, off_t from, off_t length) {
     struct flock lock = {};
     lock.l_type = type;

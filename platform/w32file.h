@@ -31,7 +31,9 @@ class FYN_EXPORT VykAbsBinaryFile {
   virtual VykMsg* setLength(const VykFileOffset& length) = 0;
   // When the file was last written, in seconds since 1970-01-01.
   virtual VykMsg* modificationTime(std::int32_t& time) = 0;
-  // Whether the name still leads to this file, and nobody has changed it since it was opened.
+  // Whether the name still leads to this file.
+  virtual bool isNamed() { return true; }
+  // The same, and nobody has changed the file since it was opened.
   virtual bool unchanged() { return true; }
   // Returns when the bytes and the length are on the disk.
   virtual VykMsg* flush() = 0;

@@ -216,6 +216,15 @@ VykMsg* FynSchema_Db::beginTransaction(FynMode mode) {
   return nullptr;
 }
 
+void FynSchema_Db::continueFrom(FynSchema_Db& earlier) {
+  if (isOldStyle() || earlier.isOldStyle()) return;
+  root() = earlier.root();
+  fields_ = root().lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
+  ++fieldChanges_;
+  seen_ = earlier.seen_;
+  differs_ = earlier.differs_;
+}
+
 // Changes the settings as others have changed the stored ones. What differs here from what was stored stays:
 // options of the application, what other sources insist on, fields that wait to be stored.
 VykMsg* FynSchema_Db::takeOver(const FynSchemaElt& before, const FynSchemaElt& after,

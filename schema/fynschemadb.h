@@ -48,6 +48,9 @@ class FynSchema_Db : public FynSchema {
   // Settles the numbers of the fields and turns field lists into numbers. At a creation this stores the
   // schema.
   VykMsg* checkDbFields(FynNameCanonizer& canonizer);
+  // Goes on with what an earlier opening was told, for another file: to the next transaction that is a commit
+  // of others.
+  void continueFrom(FynSchema_Db& earlier);
 
   // One element for each field, in the order of their numbers, which never change. An element is the
   // canonical name and carries the field's attributes as properties.

@@ -80,6 +80,7 @@ class FynPageManager : public FynRoot {
   FynPageManager& operator=(const FynPageManager&) = delete;
 
   const VykString& fileName() const { return name_; }
+  bool isNamed() const { return file_->isNamed(); }
   // Opens the file anew by its name. Only between transactions: a running write transaction keeps its file.
   [[nodiscard]] VykMsg* reopen();
 
@@ -129,6 +130,8 @@ class FynPageManager : public FynRoot {
   // The time of the state that this object has seen since `start` or left with `commit`. What a caller keeps
   // in memory of the file belongs to that state: `headerChanged` may already tell of the next one.
   std::uint32_t commitTime() const { return interop_.saveTime; }
+  // Of the file, which tells it from others of its name.
+  std::uint32_t creationTime() const { return header_.creationTime; }
   bool refresh();
 
   // The name kept in the file; outside a write transaction nothing happens.

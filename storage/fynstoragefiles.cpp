@@ -39,6 +39,7 @@ VykMsg* FynStorageFiles::open(const VykString& name, FynMode mode, FynPageManage
   auto opened = std::make_unique<FynPageManager>(name, mode, extendKB_);
   if (VykMsg* cause = opened->ctError()) return cause;
   isWritable_ = mode == fynWrite && (files_.empty() || isWritable_);
+  if (files_.empty()) creationTime_ = opened->creationTime();
   file = files_.emplace_back(std::move(opened)).get();
   return nullptr;
 }
@@ -60,6 +61,7 @@ VykMsg* FynStorageFiles::create(const VykString& name, const FynPageManagerLayou
   if (VykMsg* cause = removeUnfinished(name)) return cause;
   auto created = std::make_unique<FynPageManager>(name, layout, extendKB_);
   if (VykMsg* cause = created->ctError()) return cause;
+  if (files_.empty()) creationTime_ = created->creationTime();
   file = files_.emplace_back(std::move(created)).get();
   return file->start(fynWrite) == qoTransSuccess ? nullptr : VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name);
 }
@@ -180,6 +182,11 @@ FynTransResult FynStorageFiles::startAll(FynMode mode) {
 
 bool FynStorageFiles::agree() const {
   return std::ranges::all_of(files_, [&](const auto& file) { return file->commitTime() == commitTime(); });
+}
+
+bool FynStorageFiles::areInPlace() const {
+  return files_.front()->creationTime() == creationTime_ &&
+         std::ranges::all_of(files_, [](const auto& file) { return file->isNamed(); });
 }
 
 FynTransResult FynStorageFiles::startWrite() {

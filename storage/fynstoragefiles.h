@@ -62,6 +62,9 @@ class FynStorageFiles {
   // qoTransExternalWriteExist: another writer is at work, or died and left something that is not to be
   // settled here. Other failures are reported.
   FynTransResult start(FynMode mode);
+  // Whether the names still lead to what was opened: others may have taken it away, or put something else in
+  // its place. In a write transaction nobody does who knows the lock file.
+  bool areInPlace() const;
   // Whether the state that `start` found is another than this object left or saw last: what memory holds of
   // the files must be read anew.
   bool changed() const { return changed_; }
@@ -113,6 +116,7 @@ class FynStorageFiles {
   bool recoversAlone_;
   std::vector<std::unique_ptr<FynPageManager>> files_;  // the main one first
   bool isWritable_ = false;                             // all of them
+  std::uint32_t creationTime_ = 0;                      // of the main one when it was opened
   std::unique_ptr<VykAbsBinaryFile> lock_;              // while this object holds it
 
   pid_t process_ = FynCurrentProcess();  // that runs the transaction

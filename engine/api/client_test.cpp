@@ -95,6 +95,38 @@ TEST_F(ApiDatabaseTest, KeepsTheDirectoryThatADatabaseWasOpenedIn) {
   EXPECT_EQ(messages(), "");
 }
 
+// Any of these may be the first to meet new files, with things of the old ones in its hands.
+TEST_F(ApiDatabaseTest, FollowsFilesThatOthersPutInTheirPlace) {
+  write("whale.txt", "white whale\n");
+  sDatabase* sea = make("sea");
+  add(sea, {"whale.txt"});
+  char line[100];
+  const int order = 0;
+  const std::function<void()> calls[] = {
+      [&] { sSeekToDocDB(sea, 1, nullptr); },
+      [&] { sSeekToDocHdrDB(sea, 1); },
+      [&] { sGetDocHdrLineDB(sea, 0, line, sizeof line); },
+      [&] { sJmpDocDB(sea, 1); },
+      [&] { sNumDocHitsDB(sea, 1); },
+      [&] { sSortHitsByFieldsDB(sea, "text", &order, 1); },
+      [&] { sExpandDB(sea, "whale", 10); },
+      [&] { sFreeHighlighter(sCreateHighlighterDB(sea, "whale", 0)); },
+      [&] { sReinitEnv(environment_); },
+      [&] { sSearchDB(sea, "whale", 0); },
+      [&] { add(sea, {"whale.txt"}); },
+  };
+  for (const auto& call : calls) {
+    SCOPED_TRACE(&call - calls);
+    EXPECT_EQ(sSearchDB(sea, "whale", 0), 1) << messages();
+    EXPECT_EQ(sSeekToDocDB(sea, 1, nullptr), 1);
+    EXPECT_EQ(sSeekToDocHdrDB(sea, 1), 1);
+    std::filesystem::copy_file(directory_.path("sea.db"), directory_.path("new"));
+    std::filesystem::rename(directory_.path("new"), directory_.path("sea.db"));
+    call();
+  }
+  EXPECT_EQ(find(sea, "whale"), "1 2");
+}
+
 TEST_F(ApiDatabaseTest, TakesIdsOfTheApplication) {
   write("one.txt", "white whale\n");
   sDatabase* sea = make("sea");

@@ -115,7 +115,10 @@ sEnvironment* sInit(const char* libraryDirectory, const char* listFile, const ch
 int sQuit(sEnvironment* environment);
 /* Changes the callbacks, defSearchOp (0 to 4) and queryStemming. */
 int sModEnv(sEnvironment* environment, const sINITtag* client);
-/* Moves the client's temporary files to new names; not while a database is in a transaction. */
+/*
+ * Moves the client's temporary files to new names, and opens the files of databases anew where others have put
+ * new ones in their place. Not while a database is in a transaction.
+ */
 int sReinitEnv(sEnvironment* environment);
 /* Writes the version and the time at which the library was built: 48 characters and a zero byte. */
 int sGetVersion(sEnvironment* environment, char* version);
@@ -176,6 +179,9 @@ int sWriteDBL(sEnvironment* environment);
  * Opens a database of the list, by its name in any case, for reading (mode 0) or writing (1), and tells about
  * it. For one that is open already nothing changes; a higher mode is refused. A name that the list doesn't
  * have fails without a message.
+ *
+ * Others may put new files in the place of an open database's: a backup, or one that was made anew. The next
+ * transaction or search opens these; the current hits and document, the domain and all cursors are gone then.
  *
  * Without a name and a password the handle stands for all open databases: functions that say so take it.
  */

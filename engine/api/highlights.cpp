@@ -18,6 +18,7 @@ constexpr int fieldsMask = 0x0f, displaysAllFlag = 0x80;
 
 // What the last search of the database found in a document; null without one, with that message.
 const FynHighlighter::Highlights* hitsIn(FynClientDatabase& database, int docid, std::int32_t message) {
+  const FynReading reading(database);
   FynHighlighter* highlighter = database.hitHighlighter();
   if (!highlighter) database.handler().internal(message);
   return highlighter ? highlighter->inDocument(docid, FynDocumentWords::indexedFields, false) : nullptr;
@@ -61,6 +62,7 @@ int sGetDocHitsDB(sDatabase* handle, int docid, sDOCHITtag* target, int first, i
 
 int sJmpDocDB(sDatabase* handle, int docid) {
   return FynWithDatabase(handle, -1, [docid](FynClientDatabase& database) {
+    const FynReading reading(database);
     FynTextLinesMixin* lines = database.lines();
     if (!lines || lines->docid() != docid) {
       database.handler().internal(2515);
@@ -102,6 +104,7 @@ int sLocateDocHitsDB(sDatabase* handle, int docid, int field, int, int window, u
 
 sHighlighter* sCreateHighlighterDB(sDatabase* handle, const char* query, int keepStopWords) {
   return FynWithDatabase<sHighlighter*>(handle, nullptr, [&](FynClientDatabase& database) -> sHighlighter* {
+    const FynReading reading(database);
     std::unique_ptr<FynHighlighter> highlighter;
     if (!query || !FynSucceeds([&] {
           return FynHighlighter::create(database.searcher(), query, keepStopWords != 0, highlighter);

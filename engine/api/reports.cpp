@@ -40,9 +40,8 @@ int sCompareDB(sDatabase* firstHandle, sDatabase* secondHandle, int options) {
   constexpr int listsWords = 2;
   return FynWithDatabase(firstHandle, 1, [&](FynClientDatabase& first) {
     return FynWithDatabase(secondHandle, 1, [&](FynClientDatabase& second) {
-      if (!mayReport(first) || !mayReport(second)) return 1;
       const FynReading firstReading(first), secondReading(second);
-      if (!firstReading || !secondReading) return 1;
+      if (!firstReading || !secondReading || !mayReport(first) || !mayReport(second)) return 1;
       VykMsg* cause = FynIndexComparison(first, second).compare((options & listsWords) != 0);
       VykReportTrouble(cause);
       return int{cause != nullptr};
@@ -52,8 +51,8 @@ int sCompareDB(sDatabase* firstHandle, sDatabase* secondHandle, int options) {
 
 int sDumpDB(sDatabase* handle, int level) {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    if (!mayReport(database)) return 0;
     const FynReading reading(database);
+    if (!mayReport(database)) return 0;
     if (reading) VykReportTrouble(FynDumpIndex(database, level));
     return 1;
   });

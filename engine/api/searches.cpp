@@ -14,9 +14,8 @@ namespace {
 // come database by database.
 class CurrentHits {
  public:
-  explicit CurrentHits(sDatabase* handle) {
-    const FynMembers members(handle);
-    isEnvironment_ = members.isEnvironment();
+  explicit CurrentHits(sDatabase* handle) : CurrentHits(FynMembers(handle)) {}
+  explicit CurrentHits(const FynMembers& members) : isEnvironment_(members.isEnvironment()) {
     for (FynClientDatabase* member : members) {
       if (member->hits() && member->hits()->size() > 0) members_.push_back(member);
     }
@@ -149,15 +148,16 @@ int sSwapHitsDB(sDatabase* handle, int one, int other) {
 
 int sSortHitsByFieldsDB(sDatabase* handle, const char* fields, const int* orders, int count) {
   return FynCall(-1, [&] {
-    const CurrentHits hits(handle);
+    const FynMembers members(handle);
     if (!fields || !orders || count < 1 || count > static_cast<int>(fynMostSortFields)) return -1;
+    std::deque<FynReading> readings;
+    for (FynClientDatabase* member : members) {
+      if (!readings.emplace_back(*member)) return -1;
+    }
+    const CurrentHits hits(members);
     if (hits.size() == 0) {
       sMessage(fynWarning, "%s", FynSystemString(nothingToSortLine));
       return 0;
-    }
-    std::deque<FynReading> readings;
-    for (FynClientDatabase* member : hits.members()) {
-      if (!readings.emplace_back(*member)) return -1;
     }
     return FynSortHitsByFields(hits.members(), fields, {orders, static_cast<std::size_t>(count)});
   });

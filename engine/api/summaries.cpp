@@ -9,6 +9,7 @@ namespace {
 template <typename Function>
 int withHeaders(sDatabase* handle, FynSystemLine missing, Function&& function) noexcept {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
+    const FynReading reading(database);
     if (FynDocHeaderSource* headers = database.headers()) return static_cast<int>(function(*headers));
     database.handler().warning("%s", FynSystemString(missing));
     return 0;

@@ -21,9 +21,9 @@ sWORDtag wordOf(std::string_view text, std::int32_t weight) {
 }
 
 bool expand(FynClientDatabase& database, const char* query, int most) {
+  const FynReading reading(database);
   FynSearcher& searcher = database.searcher();
   FynClientDatabase::Expansion& expansion = database.session.expansion = {};
-  const FynReading reading(database);
   constexpr int limit = 911;
   const auto count = static_cast<std::size_t>(most < 1 || most > limit ? limit : most);
   if (reading && FynSucceeds([&]() -> VykMsg* {
