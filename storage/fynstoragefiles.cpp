@@ -8,15 +8,21 @@
 
 namespace {
 
-// Whether nothing was ever written to a file: it was only being made.
+// Whether nothing was ever written to a file, or no more than its first header: it was only being made.
 bool isBlank(const VykString& name) {
   constexpr std::uint64_t longest = 16 * 1024 * 1024;
   std::unique_ptr<VykAbsBinaryFile> file;
   VykFileOffset length;
   if (VykBinaryFileOpenRead(name.c_str(), file) || file->getLength(length) || length > longest) return false;
-  std::vector<char> content(length.magnitude());
-  return !file->read(0, content.data(), content.size()) &&
-         std::ranges::all_of(content, [](char byte) { return byte == 0; });
+  std::vector<unsigned char> content(length.magnitude());
+  if (file->read(0, content.data(), content.size())) return false;
+  constexpr std::size_t headerSize = FynPageManagerHeader::storedSize;
+  std::span<const unsigned char> rest(content);
+  if (rest.size() >= headerSize &&
+      FynPageManagerHeader::banner(rest.first<headerSize>()) == FynPageManagerHeader::currentBanner) {
+    rest = rest.subspan(headerSize);
+  }
+  return std::ranges::all_of(rest, [](unsigned char byte) { return byte == 0; });
 }
 
 }  // namespace

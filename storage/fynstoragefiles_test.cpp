@@ -341,6 +341,10 @@ TEST(StorageFiles, CanBeMadeAgainWhenACreationWasCutOff) {
     const bool isWhole = !made.open() && made.read() == 1U;
     ASSERT_EQ(VykResultCode(Database("new").create(2)), isWhole ? ISS_PGMNGR_FILE_EXISTS : 0);
   }
+  // A kill may also cut a write, between two pages of memory.
+  SimulatedDisk disk;
+  disk.replaceFiles({{"new.db", record["new.db"].substr(0, 4096) + std::string(4096, '\0')}});
+  EXPECT_EQ(Database("new").create(2), nullptr);
 }
 
 // Writers are killed at random moments, and readers watch.
