@@ -16,9 +16,13 @@ namespace {
 // Lines are read in pieces of up to so many bytes, of which the first holds any tag.
 constexpr std::int32_t lineSize = 256, longLineSize = 4096;
 
-// Most of a text is letters and blanks, and a blank that is encrypted is byte 255.
+// Encrypted text has letters above 127 and byte 255 for a blank, and begins with no '-', for that is another
+// byte, too.
 bool looksEncrypted(std::string_view text) {
-  return std::count(text.begin(), text.end(), '\xFF') > std::count(text.begin(), text.end(), ' ');
+  const auto high = std::count_if(text.begin(), text.end(),
+                                  [](char byte) { return static_cast<unsigned char>(byte) > 127; });
+  return !text.starts_with('-') && 2 * high > std::ssize(text) &&
+         std::count(text.begin(), text.end(), '\xFF') >= std::count(text.begin(), text.end(), ' ');
 }
 
 // What stands between a '-' at the beginning and the next one, in canonical form; empty when there is no

@@ -46,6 +46,10 @@ TEST_F(StddocTest, FindsTheFields) {
       {std::string(255, 'x') + "-title-" + std::string(4095, 'x') + "-title-\n",
        {{1, std::string(255, 'x') + "-title-" + std::string(4095, 'x') + "-title-\n"}}},
       {"", {}},
+      // No text is taken for an encrypted one.
+      {"L'Ha\xFF\n", {{1, "L'Ha\xFF\n"}}},
+      {"-title-\xB7\xCE\xCC\xDA\xBE\xAE\xC5\xC4\xB7\xCE\xCC\xDA\xBE\xAE\xC5\xC4\n",
+       {{2, "       \xB7\xCE\xCC\xDA\xBE\xAE\xC5\xC4\xB7\xCE\xCC\xDA\xBE\xAE\xC5\xC4\n"}}},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(fieldsIn(c.text + "-ENDDOC-\nnext\n"), c.expected);
@@ -119,19 +123,20 @@ TEST_F(StddocTest, GivesLines) {
 }
 
 TEST_F(StddocTest, DecryptsWhatIsEncrypted) {
-  const std::string text = "-title-The whale is white\n-text-Call me Ishmael some years ago\n-ENDDOC-\n";
-  std::string encrypted = text;
-  qoTransformBytes(encrypted);
   FynDbEncrypter encrypter;
-  for (const std::string& stored : {text, encrypted}) {
-    directory_.write("books.txt", stored + "next");
-    FynRecordKeys keys = keysOf("books.txt");
-    ASSERT_NE(FynRecordClass::FindRecordClass(&database_, keys), nullptr);
-    EXPECT_EQ(keys.recordClass(), "FynStddoc");
-    const FynView reader = FynRecordClass::MakeInstance(keys, &database_, 1, &encrypter);
-    EXPECT_EQ(fieldsOf(reader, 20),
-              (Fields{{2, "       The whale is white\n"}, {1, "      Call me Ishmael some years ago\n"}}));
-    EXPECT_EQ(reader.as<FynVykRecordMixin>()->size(), static_cast<std::int32_t>(text.size()));
+  for (const std::string title : {"The whale is white", "1851"}) {
+    const std::string text = "-title-" + title + "\n-text-Ishmael\n-ENDDOC-\n";
+    std::string encrypted = text;
+    qoTransformBytes(encrypted);
+    for (const std::string& stored : {text, encrypted}) {
+      directory_.write("books.txt", stored + "next");
+      FynRecordKeys keys = keysOf("books.txt");
+      ASSERT_NE(FynRecordClass::FindRecordClass(&database_, keys), nullptr);
+      EXPECT_EQ(keys.recordClass(), "FynStddoc");
+      const FynView reader = FynRecordClass::MakeInstance(keys, &database_, 1, &encrypter);
+      EXPECT_EQ(fieldsOf(reader, 100), (Fields{{2, "       " + title + "\n"}, {1, "      Ishmael\n"}}));
+      EXPECT_EQ(reader.as<FynVykRecordMixin>()->size(), static_cast<std::int32_t>(text.size()));
+    }
   }
 }
 
