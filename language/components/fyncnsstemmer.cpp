@@ -36,8 +36,8 @@ VykMsg* FynCNSMorphology::load(const VykSearchPath& path, const VykString& langu
   });
   if (known == std::end(languages)) return VykError(LSS_CNS_LANGUAGE, "FynCNSMorphology", language);
   const VykString name = fileName.empty() ? VykString(known->fileName) : fileName;
-  const VykString found = path.resolve(name);
-  if (found.empty()) return VykError(LSS_FILENOTFOUND_ONPATH, name, path.path());
+  VykString found;
+  if (VykMsg* message = FynLangSysRTTI::findDataFile(path, name, found)) return message;
   std::string text;
   if (VykMsg* cause = readFile(found, text)) return VykError(cause, VYK_FAILED_FILE_OPEN, found);
   FynStemRules rules;
@@ -75,12 +75,7 @@ FynLocale FynStemCircleNoetics::locale() const {
 VykMsg* FynStemCircleNoetics::createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) {
   const VykString language = parameter(definition).string();
   if (language.empty()) return VykError(LSS_CNS_MORPHER_NOLANGUAGE, definition.key().string());
-  const VykString name = definition.value().at(3).string();
-  VykString fileName;
-  if (!name.empty()) {
-    if (VykMsg* message = findDataFile(path, name, fileName)) return message;
-  }
-  return morphology_.load(path, language, fileName);
+  return morphology_.load(path, language, definition.value().at(3).string());
 }
 
 VykMsg* FynStemCircleNoetics::setLanguageSystem(FynLanguageSystem& system) {

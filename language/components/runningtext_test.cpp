@@ -254,6 +254,11 @@ TEST(RunningText, IsReadWithTheFilesOfTheLibrary) {
   for (const char* name : {"latin1.map", "stop.txt", "german.exp"}) database.write(name, "hund\n");
   const VykPointer<FynLanguageSystem> german = makeShippedLanguage("german", FYN_RESOURCES, database.path());
   EXPECT_EQ(scan(*german, "Der Hund ", FynLanguageSystem::keepStopWords), "(DER) HUND");
+
+  const std::string library = std::filesystem::relative(FYN_RESOURCES).string();
+  for (const char* language : {"english", "french", "german", "italian", "spanish"}) {
+    EXPECT_TRUE(makeShippedLanguage(language, library)) << "from " << library;
+  }
 }
 
 // Definitions may name components that no shipped language uses.

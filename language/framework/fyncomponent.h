@@ -53,6 +53,10 @@ class FynLangSysRTTI : public VykReference {
   VykMsg* storeOn(FynPackedBuffer& out) const;
   VykMsg* restoreFrom(const VykSearchPath& path, FynPackedBuffer& in);
 
+  // The full name of a data file.
+  static VykMsg* findDataFile(const VykSearchPath& path, const VykString& name, VykString& fileName,
+                              std::int64_t leastSize = 1);
+
  protected:
   // The texts are given by their codes; the version is 1.0. The vendor is the library's own, followed by
   // another where one is given.
@@ -61,9 +65,6 @@ class FynLangSysRTTI : public VykReference {
 
   // What stands behind the sub-protocol: the name of a data file, or a list of settings.
   static const FynSchemaElt& parameter(const FynSchemaElt& definition) { return definition.value().at(2); }
-  // The full name of a data file.
-  static VykMsg* findDataFile(const VykSearchPath& path, const VykString& name, VykString& fileName,
-                              std::int64_t leastSize = 1);
 
   virtual std::size_t dataSize() const { return 0; }
   virtual VykMsg* storeData(FynPackedBuffer& out) const;
