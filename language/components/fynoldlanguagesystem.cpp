@@ -195,7 +195,7 @@ VykMsg* FynLanguageSystem_Old::readTable(const VykSearchPath& path) {
       if (element.isNil()) break;
       rule.append(element);
     }
-    if (rule.at(1).string() == names.at(FynCharClassNames::endRule)) break;
+    if (rule.indexOf(names.at(FynCharClassNames::endRule)) != 0) break;
     rules.append(rule);
   }
   definition.set(FynSchemaKey(SCHEMA_KEY_Classes), names.toAssocList());

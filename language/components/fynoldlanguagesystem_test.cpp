@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
@@ -109,6 +110,17 @@ TEST_F(OldLanguageSystem, SaysWhatIsWrong) {
   }
   const TemporaryDirectory empty;
   EXPECT_NE(create("FynTokenizer", "latin1", empty.path()).find("stopword.fyn"), std::string::npos);
+}
+
+TEST_F(OldLanguageSystem, ReadsTheRulesOfATableUpToTheirEnd) {
+  const TemporaryDirectory library;
+  std::filesystem::copy(FYN_RESOURCES "/tknztbld.fyn", library.path());
+  std::string table = library.read("tknztbld.fyn");
+  table.replace(table.rfind("EndRule"), 0, "Letter ");
+  library.write("tknztbld.fyn", table);
+  library.write("stopword.fyn", "the\n");
+  ASSERT_EQ(create("FynTabledRomanceTokenizer", "latin1", library.path()), "");
+  EXPECT_EQ(scan(*system_, "the B52 "), "B52@4 ");
 }
 
 TEST_F(OldLanguageSystem, GuessesTheCharacterSet) {
