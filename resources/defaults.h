@@ -163,7 +163,7 @@ enum FynSystemLine : int {
   rightsDisplayLine = 255,      // file of access rights: displaying it
   referenceScanLine = 257,      // lines of a document in which references to others are looked for
   synonymsLine = 260,           // query: ship#
-  upperCase128Line = 264,       // a sign for "no letter", then the capital letters of characters 128 to 191
+  upperCase128Line = 264,       // a mark for none, then the capitals of characters 128 to 191, or - for a sign
   upperCase192Line = 265,       // the same for 192 to 255
   nothingToSortLine = 268,      // message
   sortFileLine = 270,           // not used

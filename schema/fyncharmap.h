@@ -1,11 +1,12 @@
-// The 8-bit character map: which bytes above 127 are letters, and which byte each folds to. It depends on the
-// character set that the installation uses; the defaults file says it. Until it is set, no such byte is a
-// letter.
+// The 8-bit character map: which bytes above 127 are letters, and which byte each folds to; a '-' there marks
+// a sign, which texts show and words end at. It depends on the character set that the installation uses; the
+// defaults file says it. Until it is set, no such byte is either.
 #pragma once
 
 class FynCharMap {
  public:
-  static bool isLetter(unsigned char byte) { return folds_[byte] != 0; }
+  static bool isShown(unsigned char byte) { return folds_[byte] != 0; }
+  static bool isLetter(unsigned char byte) { return isShown(byte) && folds_[byte] != '-'; }
   // The upper-case form of an ASCII letter or of a letter of the map; every other byte stands for itself.
   static unsigned char fold(unsigned char byte) {
     if (byte >= 'a' && byte <= 'z') return static_cast<unsigned char>(byte - 'a' + 'A');

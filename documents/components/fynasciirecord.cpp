@@ -10,10 +10,10 @@
 namespace {
 
 // Most of a text needs no change: eight bytes at a time are passed that are neither zero nor above 127.
-void blankSigns(std::span<char> text) {
+void blankOthers(std::span<char> text) {
   const auto change = [](char& byte) {
     const auto value = static_cast<unsigned char>(byte);
-    if (value == 0 || (value >= 128 && !FynCharMap::isLetter(value))) byte = ' ';
+    if (value == 0 || (value >= 128 && !FynCharMap::isShown(value))) byte = ' ';
   };
   constexpr std::uint64_t ones = 0x0101010101010101, highBits = 0x8080808080808080;
   std::size_t at = 0;
@@ -53,7 +53,7 @@ std::int32_t FynAsciiRecord::size() {
 std::int32_t FynAsciiRecord::read(FynTextBuffer& piece, std::int32_t& field, std::uint32_t& position) {
   const std::int32_t count = read(piece, position);
   if (count <= 0) return count;
-  blankSigns({piece.data(), static_cast<std::size_t>(count)});
+  blankOthers({piece.data(), static_cast<std::size_t>(count)});
   position += static_cast<std::uint32_t>(count);
   field = 1;
   return count;

@@ -40,6 +40,22 @@ TEST_F(ApiDatabaseTest, LeadsFromATextToItsLineWithTheHitMarked) {
   EXPECT_EQ(lines, (std::vector<std::string>{"Call me Ishmael.\n", "The [white] whale swims.\n"}));
 }
 
+TEST_F(ApiDatabaseTest, ShowsTheSignsOfAPlainText) {
+  // «mot»: £5, 20°C, 3×4, and quotation marks as Windows writes them.
+  const std::string text = "\253mot\273: \2435, 20\260C, 3\3274, \223a\224\n";
+  write("signs.txt", text);
+  write("other.txt", "Word, 20, 3\n");
+  sDatabase* database = make("signs");
+  add(database, {"signs.txt", "other.txt"});
+  char line[100];
+  ASSERT_EQ(sSeekToDocDB(database, 1, nullptr), 1) << messages();
+  EXPECT_EQ(sGetDocLineDB(database, 0, line, sizeof line), 1);
+  EXPECT_EQ(line, text);
+  for (const char* query : {"mot", "\253mot\273", "\2435", "20\260C", "4", "3\3274"}) {
+    EXPECT_EQ(find(database, query), "1") << query;
+  }
+}
+
 TEST_F(ApiDatabaseTest, ServesManyClientsOneAfterAnother) {
   for (int i = 0; i < 100; ++i) {
     sINITtag other{};

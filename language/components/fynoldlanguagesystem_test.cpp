@@ -80,7 +80,7 @@ TEST_F(OldLanguageSystem, DoesWhatEachTokenizerDid) {
   };
   const std::string text =
       "The Running Stra\xDF"
-      "e \xE9l\xE8ves.";
+      "e \xE9l\xE8ves\xBB";
   for (const auto& c : cases) {
     ASSERT_EQ(create(c.tokenizer), "") << c.tokenizer;
     EXPECT_EQ(scan(*system_, text), c.words) << c.tokenizer;
