@@ -19,22 +19,15 @@ VykMsg* FynLanguageSystemFrame::createFromDef(const VykSearchPath& path, const F
   const auto text = [&](std::int32_t key) { return settings.lookup(FynSchemaKey(key)).string(); };
   locale_ = {text(SCHEMA_KEY_Language), text(SCHEMA_KEY_Territory), text(SCHEMA_KEY_Charset)};
 
-  VykMsg* message = create(stringOps_, path, settings, OLI_PROTO_LSS_StringOps, required);
-  if (!message) message = create(preCanonizer_, path, settings, SCHEMA_KEY_PreCanonizer, optional);
+  VykMsg* message = eachComponent(*this, [&](auto& component, std::int32_t key, std::int32_t, Need need) {
+    return create(component, path, settings, key, need);
+  });
   if (!message && preCanonizer_ && preCanonizer_->changesSize()) {
     const FynProtocolInfo& info = preCanonizer_->protocolInfo();
     message = VykError(LSS_PRECAN_SIZECHANGE, info.name, info.subProtocol);
   }
-  if (!message) message = create(postCanonizer_, path, settings, SCHEMA_KEY_PostCanonizer, optional);
-  if (!message) message = create(wordScanner_, path, settings, OLI_PROTO_LSS_WordScanner, required);
-  if (!message) message = create(stemmer_, path, settings, OLI_PROTO_LSS_Stemmer, required);
   if (!message) message = stemmer_->setLanguageSystem(*this);
-  if (!message) message = create(decompounder_, path, settings, OLI_PROTO_LSS_Decompounder, optional);
-  if (!message) message = create(cognateGenerator_, path, settings, OLI_PROTO_LSS_CognateGenerator, optional);
-  if (!message) message = create(collator_, path, settings, OLI_PROTO_LSS_Collator, required);
-  if (!message) message = create(stopWordList_, path, settings, OLI_PROTO_LSS_StopWordList, required);
   if (!message) message = stopWordList_->bind(*this);
-  if (!message) message = create(paragraphScanner_, path, settings, OLI_PROTO_LSS_ParagraphScan, required);
   if (message) return message;
 
   if (locale_.language.empty()) {
@@ -100,22 +93,28 @@ VykMsg* FynLanguageSystemFrame::adopt(const FynLangSysRTTI& component) {
   return nullptr;
 }
 
-template <typename Visit>
-VykMsg* FynLanguageSystemFrame::eachStored(Visit&& visit) const {
-  const FynLangSysRTTI* const components[] = {
-      stringOps_.get(),    preCanonizer_.get(),    wordScanner_.get(),      postCanonizer_.get(),
-      stemmer_.get(),      decompounder_.get(),    cognateGenerator_.get(), collator_.get(),
-      stopWordList_.get(), paragraphScanner_.get()};
-  for (const FynLangSysRTTI* component : components) {
-    if (VykMsg* message = visit(component)) return message;
-  }
-  return nullptr;
+template <typename Self, typename Visit>
+VykMsg* FynLanguageSystemFrame::eachComponent(Self& self, Visit&& visit) {
+  VykMsg* message = visit(self.stringOps_, OLI_PROTO_LSS_StringOps, SCHEMA_KEY_StringOps, required);
+  const auto next = [&](auto& component, std::int32_t key, std::int32_t name, Need need) {
+    if (!message) message = visit(component, key, name, need);
+  };
+  next(self.preCanonizer_, SCHEMA_KEY_PreCanonizer, SCHEMA_KEY_PreCanonizer, optional);
+  next(self.wordScanner_, OLI_PROTO_LSS_WordScanner, SCHEMA_KEY_Tokenizer, required);
+  next(self.postCanonizer_, SCHEMA_KEY_PostCanonizer, SCHEMA_KEY_PostCanonizer, optional);
+  next(self.stemmer_, OLI_PROTO_LSS_Stemmer, SCHEMA_KEY_Stemmer, required);
+  next(self.decompounder_, OLI_PROTO_LSS_Decompounder, SCHEMA_KEY_Decompounder, optional);
+  next(self.cognateGenerator_, OLI_PROTO_LSS_CognateGenerator, SCHEMA_KEY_CognateGenerator, optional);
+  next(self.collator_, OLI_PROTO_LSS_Collator, SCHEMA_KEY_Collator, required);
+  next(self.stopWordList_, OLI_PROTO_LSS_StopWordList, SCHEMA_KEY_StopWordList, required);
+  next(self.paragraphScanner_, OLI_PROTO_LSS_ParagraphScan, SCHEMA_KEY_ParagraphScan, required);
+  return message;
 }
 
 std::size_t FynLanguageSystemFrame::dataSize() const {
   std::size_t size = qoPackStringSize(locale_.language) + qoPackStringSize(locale_.territory) +
                      qoPackStringSize(locale_.charset);
-  eachStored([&](const FynLangSysRTTI* component) -> VykMsg* {
+  eachComponent(*this, [&](const auto& component, auto...) -> VykMsg* {
     size += 4 + (component ? component->storedSize() : 0);
     return nullptr;
   });
@@ -125,7 +124,7 @@ std::size_t FynLanguageSystemFrame::dataSize() const {
 VykMsg* FynLanguageSystemFrame::storeData(FynPackedBuffer& out) const {
   qoPackPutString(qoPackPutString(qoPackPutString(out, locale_.language), locale_.territory),
                   locale_.charset);
-  return eachStored([&](const FynLangSysRTTI* component) {
+  return eachComponent(*this, [&](const auto& component, auto...) {
     qoPackPutU32(out, component ? static_cast<std::uint32_t>(component->storedSize()) : 0);
     return component ? component->storeOn(out) : nullptr;
   });
@@ -134,18 +133,10 @@ VykMsg* FynLanguageSystemFrame::storeData(FynPackedBuffer& out) const {
 VykMsg* FynLanguageSystemFrame::restoreData(const VykSearchPath& path, FynPackedBuffer& in) {
   qoPackGetString(qoPackGetString(qoPackGetString(in, locale_.language), locale_.territory), locale_.charset);
   if (!in.ok() || in.left() == 0) return VykError(LSS_INBUFF_EMPTY);
-  VykMsg* message = restore(stringOps_, path, in, SCHEMA_KEY_StringOps, required);
-  if (!message) message = restore(preCanonizer_, path, in, SCHEMA_KEY_PreCanonizer, optional);
-  if (!message) message = restore(wordScanner_, path, in, SCHEMA_KEY_Tokenizer, required);
-  if (!message) message = restore(postCanonizer_, path, in, SCHEMA_KEY_PostCanonizer, optional);
-  if (!message) message = restore(stemmer_, path, in, SCHEMA_KEY_Stemmer, required);
-  if (!message) message = stemmer_->setLanguageSystem(*this);
-  if (!message) message = restore(decompounder_, path, in, SCHEMA_KEY_Decompounder, optional);
-  if (!message) message = restore(cognateGenerator_, path, in, SCHEMA_KEY_CognateGenerator, optional);
-  if (!message) message = restore(collator_, path, in, SCHEMA_KEY_Collator, required);
-  if (!message) message = restore(stopWordList_, path, in, SCHEMA_KEY_StopWordList, required);
-  if (!message) message = restore(paragraphScanner_, path, in, SCHEMA_KEY_ParagraphScan, required);
-  return message;
+  VykMsg* message = eachComponent(*this, [&](auto& component, std::int32_t, std::int32_t name, Need need) {
+    return restore(component, path, in, name, need);
+  });
+  return message ? message : stemmer_->setLanguageSystem(*this);
 }
 
 template <typename Component>

@@ -68,9 +68,10 @@ class FynLanguageSystemFrame : public FynLanguageSystem {
   template <typename Component>
   VykMsg* restore(VykPointer<Component>& component, const VykSearchPath& path, FynPackedBuffer& in,
                   std::int32_t name, Need need);
-  // Calls visit(component) for each in the order in which they are stored; null for one that is absent.
-  template <typename Visit>
-  VykMsg* eachStored(Visit&& visit) const;
+  // Calls visit(component, its key in a definition, its name in messages, need) for each in the order in
+  // which they are stored, until one returns a message.
+  template <typename Self, typename Visit>
+  static VykMsg* eachComponent(Self& self, Visit&& visit);
   VykMsg* adopt(const FynLangSysRTTI& component);
 
   VykMsg* precanonize(FynTextBuffer& text);
