@@ -230,8 +230,8 @@ TEST(RunningText, IsReadAsItalian) {
 TEST(RunningText, IsReadAsFrench) {
   const std::vector<Case> cases = {
       {"L'été, jusqu'à aujourd'hui, les élèves français utilisaient de nouveaux journaux.",
-       "(L) (ETE) (JUSQU) (A) (AUJOURD) (HUI) (LES) ELEVES FRANCAIS UTILISAIENT (DE) NOUVEAUX JOURNAUX",
-       "ELEV FRANCAIS UTIL NOUVEL JOURNAL"},
+       "(L) ETE (JUSQU) (A) (AUJOURD) (HUI) (LES) ELEVES FRANCAIS UTILISAIENT (DE) NOUVEAUX JOURNAUX",
+       "ETE ELEV FRANCAIS UTIL NOUVEL JOURNAL"},
       {"Utilisez un nouveau journal; l'utilisation (1999)",
        "UTILISEZ (UN) NOUVEAU JOURNAL (L) UTILISATION #1999", "UTIL NOUVEL JOURNAL UTILISATION #1999"},
   };
