@@ -555,6 +555,21 @@ TEST_F(BTreeFile, StaysWholeBesideAPageThatCannotBeRead) {
   check();
 }
 
+TEST_F(BTreeFile, MissesNoKeyWhereNodesHaveChangedPlaces) {
+  make();
+  load(0, 2000);
+  commit();
+  const std::vector<FynPageId> used = pagesOfBTree(*pages, "Tree");
+  char* const content = disk[name].data();
+  std::swap_ranges(content + used[1].offset.magnitude(), content + used[1].offset.magnitude() + 512,
+                   content + used[2].offset.magnitude());
+  reopen();
+  std::string_view value;
+  for (int i = 0; i < 2000; i += 10) {
+    EXPECT_NE(VykResultCode(tree->find(number(i), value)), ISS_NO_SUCH_KEY) << i;
+  }
+}
+
 TEST_F(BTreeFile, TellsWhatIsWrongWithIt) {
   make();
   load(0, 120);

@@ -124,6 +124,12 @@ VykMsg* FynBTreeNodes::node(std::uint32_t i, FynBTreePage*& page) {
   return cause ? VykError(cause, ISS_BTREENODE_NODE_FAILURE, name_) : nullptr;
 }
 
+VykMsg* FynBTreeNodes::soundNode(FynBTreePage*& page) {
+  if (VykMsg* cause = node(node_, page)) return cause;
+  const bool isSound = root_.isSorted() && page->isSorted() && page->lastKey() == root_.key(node_);
+  return isSound ? nullptr : VykError(ISS_BTREENODE_NODE_FAILURE, name_);
+}
+
 VykMsg* FynBTreeNodes::changeNode(FynBTreePage*& page) {
   if (empty()) return VykError(ISS_BTREENODE_EMPTY);
   pairs_[node_] = 0;
@@ -137,8 +143,7 @@ VykMsg* FynBTreeNodes::changeNode(FynBTreePage*& page) {
 VykMsg* FynBTreeNodes::find(std::string_view key, FynBTreeLeafRef& leaf) {
   if (!root_.search(key, node_) && node_ == root_.count() && !empty()) --node_;
   FynBTreePage* page;
-  if (VykMsg* cause = node(node_, page)) return cause;
-  if (!root_.isSorted() || !page->isSorted()) return VykError(ISS_BTREENODE_NODE_FAILURE, name_);
+  if (VykMsg* cause = soundNode(page)) return cause;
   if (!page->search(key, entry_) && entry_ == page->count() && entry_ > 0) --entry_;
   leaf = unpackLeaf(page->value(entry_));
   return nullptr;
@@ -190,6 +195,12 @@ VykMsg* FynBTreeNodes::current(FynBTreeLeafRef& leaf) {
   if (VykMsg* cause = node(node_, page)) return cause;
   leaf = unpackLeaf(page->value(entry_));
   return nullptr;
+}
+
+std::string_view FynBTreeNodes::lastKeyHere() {
+  FynBTreePage* page;
+  const std::string_view key = soundNode(page) ? root_.key(node_) : page->key(entry_);
+  return key == lastKey() ? std::string_view() : key;
 }
 
 VykMsg* FynBTreeNodes::pairsIn(std::uint32_t i, std::uint32_t& pairs) {

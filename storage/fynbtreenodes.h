@@ -55,6 +55,8 @@ class FynBTreeNodes {
   [[nodiscard]] VykMsg* next(FynBTreeLeafRef& leaf);
   [[nodiscard]] VykMsg* prev(FynBTreeLeafRef& leaf);
   [[nodiscard]] VykMsg* current(FynBTreeLeafRef& leaf);
+  // The greatest key of the current leaf, or of its node where that can't be read; empty when none follows.
+  std::string_view lastKeyHere();
 
   // Pairs are counted over all leaves in key order, from 0. One sum per node is kept in memory.
   [[nodiscard]] VykMsg* pairsBefore(std::uint32_t& pairs);
@@ -83,6 +85,8 @@ class FynBTreeNodes {
   [[nodiscard]] VykMsg* writeMetadata();
   // Fetches node i.
   [[nodiscard]] VykMsg* node(std::uint32_t i, FynBTreePage*& page);
+  // Fetches the current node to search it: its keys are in order, and end where the root says.
+  [[nodiscard]] VykMsg* soundNode(FynBTreePage*& page);
   // Fetches the current node to change it.
   [[nodiscard]] VykMsg* changeNode(FynBTreePage*& page);
   // Lets the root show the current node's last key.
