@@ -49,20 +49,22 @@ void dumpList(FynInvFile& index, std::string_view label, std::string_view value,
 
 }  // namespace
 
-VykMsg* FynDumpIndex(iDB& database, std::int32_t level) {
+void FynDumpIndex(iDB& database, std::int32_t level) {
   if (level < dumpCounts || level > dumpPages) level = dumpCounts;
   FynInvFile& index = database.index();
   FynIndexWords words(index);
-  VykMsg* cause = words.next();
-  for (; !cause && !words.key().empty(); cause = words.next()) {
-    dumpList(index, database.wordOf(words.key()), words.value(), level);
-  }
-  for (int list = 0; !cause && list < 256; ++list) {
+  do {
+    if (VykMsg* cause = words.next()) {
+      VykReportWarning(cause);
+    } else if (!words.key().empty()) {
+      dumpList(index, database.wordOf(words.key()), words.value(), level);
+    }
+  } while (!words.key().empty());
+  for (int list = 0; list < 256; ++list) {
     std::string_view value;
-    cause = index.find(FynInvFile::listKey(list), value);
-    if (cause || value.empty()) continue;
+    if (VykMsg* cause = index.find(FynInvFile::listKey(list), value)) return VykReportWarning(cause);
+    if (value.empty()) continue;
     const std::string label = list == 0 ? "Universal List" : "Field " + std::to_string(list);
     dumpList(index, label, std::string(value), level);
   }
-  return cause;
 }

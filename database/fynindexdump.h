@@ -13,5 +13,5 @@ enum FynDumpLevel : std::int32_t {
   dumpPages = 4,  // instead: of each list that takes several pages, how they are filled
 };
 
-// In a transaction. Any other number stands for `dumpCounts`.
-VykMsg* FynDumpIndex(iDB& database, std::int32_t level);
+// In a transaction. Any other number stands for `dumpCounts`. What can't be read is reported and left out.
+void FynDumpIndex(iDB& database, std::int32_t level);

@@ -4,7 +4,6 @@
 
 #include "index/fynindexwords.h"
 #include "platform/fynerrorhandler.h"
-#include "resources/qe2.h"
 
 namespace {
 
@@ -74,9 +73,10 @@ VykMsg* FynIndexStatistics::Lists::add(FynPostingList& list) {
 
 VykMsg* FynIndexStatistics::measure() {
   if (VykMsg* cause = measureFiles()) return cause;
-  if (VykMsg* cause = measureWords()) return cause;
-  if (VykMsg* cause = measureLists()) return cause;
-  return measureSpace();
+  measureWords();
+  measureLists();
+  measureSpace();
+  return nullptr;
 }
 
 VykMsg* FynIndexStatistics::measureFiles() {
@@ -95,17 +95,17 @@ VykMsg* FynIndexStatistics::measureFiles() {
   return nullptr;
 }
 
-VykMsg* FynIndexStatistics::measureWords() {
+void FynIndexStatistics::measureWords() {
   FynIndexWords words(database_.index());
-  VykMsg* cause = words.next();
-  for (; !cause && !words.key().empty(); cause = words.next()) {
-    ++wordCount_;
-    VykMsg* trouble = measureWord(words.key(), words.value());
-    if (!trouble) continue;
-    line("Trouble with word %s\n", database_.wordOf(words.key()));
+  do {
+    VykMsg* trouble = words.next();
+    if (!trouble && !words.key().empty()) {
+      ++wordCount_;
+      trouble = measureWord(words.key(), words.value());
+      if (trouble) line("Trouble with word %s\n", database_.wordOf(words.key()));
+    }
     VykReportInfo(trouble);
-  }
-  return cause;
+  } while (!words.key().empty());
 }
 
 VykMsg* FynIndexStatistics::measureWord(std::string_view key, std::string_view value) {
@@ -124,39 +124,38 @@ VykMsg* FynIndexStatistics::measureWord(std::string_view key, std::string_view v
   return words_.add(*list);
 }
 
-VykMsg* FynIndexStatistics::measureLists() {
+void FynIndexStatistics::measureLists() {
   for (int number = 0; number < 256; ++number) {
     std::string_view value;
-    std::unique_ptr<FynPostingList> list;
-    if (VykMsg* cause = database_.index().find(FynInvFile::listKey(number), value)) {
-      return cause;
-    }
-    if (value.empty()) continue;
-    if (VykMsg* cause = database_.index().postings(value, nullptr, list)) return cause;
-    if (VykMsg* cause = others_.add(*list)) return cause;
-    if (number > 0) {
-      numbers_[number] = list->total();
-      continue;
-    }
-    hasLengths_ = true;
-    documents_ = list->total();
-    const posting* p = nullptr;
-    VykMsg* cause = list->next(p);
-    for (; !cause && p; cause = list->next(p)) length_ += p->position;
-    if (cause) return cause;
+    if (VykMsg* cause = database_.index().find(FynInvFile::listKey(number), value))
+      return VykReportInfo(cause);
+    if (!value.empty()) VykReportInfo(measureList(number, value));
   }
-  return nullptr;
 }
 
-VykMsg* FynIndexStatistics::measureSpace() {
-  if (VykMsg* cause = database_.index().dictionary().spaceStats(space_[0])) return cause;
-  if (!database_.locations().spaceStats(space_[1], space_[2], space_[3], space_[4]))
-    return VykError(QE2_BAD_DATA);
+VykMsg* FynIndexStatistics::measureList(int number, std::string_view value) {
+  std::unique_ptr<FynPostingList> list;
+  if (VykMsg* cause = database_.index().postings(value, nullptr, list)) return cause;
+  if (VykMsg* cause = others_.add(*list)) return cause;
+  if (number > 0) {
+    numbers_[number] = list->total();
+    return nullptr;
+  }
+  const posting* p = nullptr;
+  VykMsg* cause = list->next(p);
+  for (; !cause && p; cause = list->next(p)) length_ += p->position;
+  hasLengths_ = !cause;
+  documents_ = list->total();
+  return cause;
+}
+
+void FynIndexStatistics::measureSpace() {
+  VykReportInfo(database_.index().dictionary().spaceStats(space_[0]));
+  database_.locations().spaceStats(space_[1], space_[2], space_[3], space_[4]);
   files_[0].used = words_.pageBytes + others_.pageBytes + allocated(space_[1]) + allocated(space_[2]) +
                    allocated(space_[3]);
   files_[1].used = allocated(space_[0]);
   files_[2].used = allocated(space_[4]);
-  return nullptr;
 }
 
 void FynIndexStatistics::tell() const {

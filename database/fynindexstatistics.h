@@ -13,9 +13,10 @@
 
 class FynIndexStatistics {
  public:
-  // In a transaction.
+  // In a transaction. What can't be read is reported and left out.
   explicit FynIndexStatistics(iDB& database) : database_(database) {}
 
+  // Fails only where it can't be told which pages are free.
   VykMsg* measure();
   void tell() const;
 
@@ -46,10 +47,11 @@ class FynIndexStatistics {
   };
 
   VykMsg* measureFiles();
-  VykMsg* measureWords();
+  void measureWords();
   VykMsg* measureWord(std::string_view key, std::string_view value);
-  VykMsg* measureLists();
-  VykMsg* measureSpace();
+  void measureLists();
+  VykMsg* measureList(int number, std::string_view value);
+  void measureSpace();
 
   void tellWords() const;
   void tellPages() const;

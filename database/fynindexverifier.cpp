@@ -4,6 +4,7 @@
 #include <ctime>
 #include <random>
 
+#include "index/fynindexwords.h"
 #include "platform/fynhost.h"
 #include "resources/iss.h"
 
@@ -18,11 +19,7 @@ FynIndexVerifier::Result FynIndexVerifier::verify(std::string_view firstWord, st
   highestDocument_ = database_.locations().nextId() - 1;
   fields_ = static_cast<std::int32_t>(database_.fields().size());
   const bool checksWords = has(words) || checksPostings();
-  if (VykMsg* cause = checksWords ? verifyWords(firstWord, std::max(step, 1), most) : nullptr) {
-    VykReportWarning(cause);
-    ++errors_;
-    result_ = errors;
-  }
+  if (checksWords) verifyWords(firstWord, std::max(step, 1), most);
   document_ = {};
   if (errors_ >= enoughErrors && !has(allErrors)) {
     database_.handler().warning(FynSystemString(tooManyErrorsLine).view());
@@ -42,6 +39,20 @@ void FynIndexVerifier::addError(std::int32_t number, const Arguments&... argumen
   database_.handler().internal(number, arguments...);
   ++errors_;
   result_ = errors;
+}
+
+void FynIndexVerifier::addError(VykMsg* cause) {
+  VykReportWarning(cause);
+  ++errors_;
+  result_ = errors;
+}
+
+void FynIndexVerifier::passOver(VykMsg* cause, std::string& key, std::string& value) {
+  const std::string_view lost = database_.index().dictionary().lastKeyLost();
+  FynIndexWords words(database_.index(), lost < key ? std::string_view() : lost);
+  for (; cause && !mustStop(); cause = words.key().empty() ? nullptr : words.next()) addError(cause);
+  key = words.key();
+  value = words.value();
 }
 
 VykMsg* FynIndexVerifier::current(std::string& key, std::string& value) {
@@ -66,11 +77,11 @@ VykMsg* FynIndexVerifier::findFirst(std::string_view word, std::string& key, std
   return nullptr;
 }
 
-VykMsg* FynIndexVerifier::verifyWords(std::string_view firstWord, std::int32_t step, std::int32_t most) {
+void FynIndexVerifier::verifyWords(std::string_view firstWord, std::int32_t step, std::int32_t most) {
   std::string key, value, previous;
-  if (VykMsg* cause = findFirst(firstWord, key, value)) return cause;
+  if (VykMsg* cause = findFirst(firstWord, key, value)) passOver(cause, key, value);
   std::uint32_t position = 0;
-  if (VykMsg* cause = key.empty() ? nullptr : database_.index().tell(position)) return cause;
+  static_cast<void>(database_.index().tell(position));  // it stays 0 where words can't be counted
   const std::int64_t planned = (std::int64_t{database_.index().numWords()} - position + step - 1) / step;
   if (has(tellsProgress)) database_.handler().information(FynSystemString(plannedLine).view(), planned);
   const bool showsProgress = has(tellsProgress) && !FynSystemYes(noProgressLine);
@@ -93,11 +104,10 @@ VykMsg* FynIndexVerifier::verifyWords(std::string_view firstWord, std::int32_t s
     }
     previous = key;
     VykMsg* cause = database_.index().seek(distance(random), 1);
-    if (VykResultCode(cause) == ISS_BTREENODE_EOT) return nullptr;
+    if (VykResultCode(cause) == ISS_BTREENODE_EOT) return;
     if (!cause) cause = current(key, value);
-    if (cause) return cause;
+    if (cause) passOver(cause, key, value);
   }
-  return nullptr;
 }
 
 // A list that is not in order, or has a posting twice, can't be read.
@@ -118,10 +128,8 @@ void FynIndexVerifier::verifyPostings(const std::string& word, std::string_view 
     cause = list->next(p);
   }
   if (!cause) return;
-  VykReportWarning(cause);
+  addError(cause);
   database_.handler().warning("Error on word <%s>", word);
-  ++errors_;
-  result_ = errors;
 }
 
 void FynIndexVerifier::verifyPosting(const std::string& word, std::int32_t number, const posting& p) {

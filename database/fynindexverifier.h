@@ -37,10 +37,13 @@ class FynIndexVerifier {
   bool mustStop();
   template <typename... Arguments>
   void addError(std::int32_t number, const Arguments&... arguments);
+  void addError(VykMsg* cause);
+  // After a failure: to the first word behind what can't be read.
+  void passOver(VykMsg* cause, std::string& key, std::string& value);
 
   VykMsg* findFirst(std::string_view word, std::string& key, std::string& value);
   VykMsg* current(std::string& key, std::string& value);
-  VykMsg* verifyWords(std::string_view firstWord, std::int32_t step, std::int32_t most);
+  void verifyWords(std::string_view firstWord, std::int32_t step, std::int32_t most);
   void verifyPostings(const std::string& word, std::string_view value);
   void verifyPosting(const std::string& word, std::int32_t number, const posting& p);
 

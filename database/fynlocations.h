@@ -77,10 +77,12 @@ class FynLocations {
 
   FynContnrListFile& containers() { return *containers_; }
   // Adds to the figures of the four files.
-  bool spaceStats(FynBTreeFile::Space& classes, FynBTreeFile::Space& apps, FynBTreeFile::Space& containers,
+  void spaceStats(FynBTreeFile::Space& classes, FynBTreeFile::Space& apps, FynBTreeFile::Space& containers,
                   FynBTreeFile::Space& locations) {
-    return classes_->spaceStats(classes) && apps_->spaceStats(apps) && containers_->spaceStats(containers) &&
-           locations_->spaceStats(locations);
+    classes_->spaceStats(classes);
+    apps_->spaceStats(apps);
+    containers_->spaceStats(containers);
+    locations_->spaceStats(locations);
   }
 
  private:

@@ -426,17 +426,18 @@ VykMsg* FynBTreeFile::forEachLeaf(Visit visit) {
   if (tell(position)) position = numKeys_;
   leave();
   FynBTreeLeafRef leaf;
-  VykMsg* end = nodes_.first(leaf);
-  while (!end) {
+  VykMsg *failure = nullptr, *end = nodes_.first(leaf);
+  for (; !end; end = nodes_.next(leaf)) {
     FynBTreePage* page;
-    end = cache_.get(leaf.page, blockSize_, page);
-    if (end) break;
-    visit(leaf, *page);
-    end = nodes_.next(leaf);
+    if (VykMsg* cause = cache_.get(leaf.page, blockSize_, page)) {
+      failure = cause;
+    } else {
+      visit(leaf, *page);
+    }
   }
-  const bool whole = end->errorCode() == ISS_BTREENODE_EOT;
+  if (end->errorCode() != ISS_BTREENODE_EOT) failure = end;
   static_cast<void>(seek(static_cast<std::int32_t>(position), 0));
-  return whole ? nullptr : end;
+  return failure;
 }
 
 VykMsg* FynBTreeFile::spaceStats(Space& space) {

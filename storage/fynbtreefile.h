@@ -70,6 +70,9 @@ class FynBTreeFile : public FynRoot {
   [[nodiscard]] VykMsg* current(std::string_view& key, std::string_view& value);
   // Moves to the next pair; ISS_BTREENODE_EOT behind the last one.
   [[nodiscard]] VykMsg* next(std::string_view& key, std::string_view& value);
+  // When one of these can't read a page: the greatest key that is lost with it, behind which a reader may go
+  // on; empty when none follows.
+  std::string_view lastKeyLost() { return nodes_.lastKeyHere(); }
 
   // Adds a pair, on which the cursor then stands; ISS_NO_DUPS when the key is there, ISS_BLOCK_FULL when
   // the key or the value is longer than the tree takes.
@@ -81,7 +84,7 @@ class FynBTreeFile : public FynRoot {
   // Adds every pair to another tree.
   [[nodiscard]] VykMsg* copyInto(FynBTreeFile& destination);
 
-  // Adds to the figures.
+  // Adds to the figures, also where it fails: those of all leaves that can be read.
   [[nodiscard]] VykMsg* spaceStats(Space& space);
   // Checks that index and leaves agree, with `full` also the order within the leaves. Details are
   // reported as warnings, which show keys as text or as numbers.
@@ -105,7 +108,8 @@ class FynBTreeFile : public FynRoot {
   [[nodiscard]] VykMsg* moveTo(const FynBTreeLeafRef& leaf, FynBTreePage*& page);
   // Moves to the leaf that holds the key or would take it.
   [[nodiscard]] VykMsg* moveTo(std::string_view key, FynBTreePage*& page);
-  // Calls `visit` with the index entry and the page of each leaf in order, and puts the cursor back.
+  // Calls `visit` with the index entry and the page of each leaf in order, and puts the cursor back. Leaves
+  // that can't be read are left out, and are a failure.
   template <typename Visit>
   [[nodiscard]] VykMsg* forEachLeaf(Visit visit);
 

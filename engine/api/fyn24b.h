@@ -224,7 +224,10 @@ enum {
 };
 int sVerifyDB(sDatabase* database, unsigned options, const char* word, int most, int step);
 
-/* These tell the information callback about an index. How its lists, names and free pages fill the files: */
+/*
+ * These tell the information callback about an index; what can't be read of a damaged one is named and left
+ * out. How its lists, names and free pages fill the files:
+ */
 int sStuffDB(sDatabase* database);
 /*
  * What it holds, list by list: the number of places, for level 1 also the documents, for 2 their fields, for
@@ -232,8 +235,8 @@ int sStuffDB(sDatabase* database);
  */
 int sDumpDB(sDatabase* database, int level);
 /*
- * What only one of two has, "<" the first and ">" the second: 0, or 1 when a list can't be read. The options
- * are 0, or 2 to list all words of both in place of comparing them.
+ * What only one of two has, "<" the first and ">" the second: 0, or 1 when it ends at a word that can't be
+ * read. The options are 0, or 2 to list all words of both in place of comparing them.
  */
 int sCompareDB(sDatabase* first, sDatabase* second, int options);
 

@@ -52,8 +52,9 @@ int sCompareDB(sDatabase* firstHandle, sDatabase* secondHandle, int options) {
 int sDumpDB(sDatabase* handle, int level) {
   return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
     const FynReading reading(database);
+    if (!reading) return 1;
     if (!mayReport(database)) return 0;
-    if (reading) VykReportTrouble(FynDumpIndex(database, level));
+    FynDumpIndex(database, level);
     return 1;
   });
 }

@@ -123,4 +123,42 @@ TEST_F(Reports, MeasureAnIndex) {
   }
 }
 
+// Each block of the database is lost in turn.
+TEST_F(Reports, PassOverWhatCannotBeRead) {
+  std::string text;
+  for (int i = 0; i < 3000; ++i) text += "word" + std::to_string(i * i % 1999) + " ";
+  write("words.txt", text);
+  add(sea_, {"words.txt"});
+  constexpr int (*reports[])(sDatabase*) = {
+      sStuffDB, [](sDatabase* database) { return sDumpDB(database, 1); },
+      [](sDatabase* database) { return sVerifyDB(database, sVerifyProgress | sVerifyWords, nullptr, 0, 1); }};
+  std::string good[3];
+  for (std::size_t i = 0; i < 3; ++i) {
+    told();
+    reports[i](sea_);
+    good[i] = told();
+  }
+  ASSERT_EQ(sCloseDB(sea_), 1);
+
+  const std::string bytes = directory_.read("sea.db");
+  constexpr std::size_t size = 4096;
+  int mostlyTold[3] = {};
+  for (std::size_t at = 0; at < bytes.size(); at += size) {
+    write("sea.db", std::string(bytes).replace(at, size, size, '\xAA'));
+    sDBSTATtag status{};
+    if (sOpenDB(environment_, "sea", nullptr, 0, &status) != 1) continue;
+    for (std::size_t i = 0; i < 3; ++i) {
+      told();
+      messages();
+      reports[i](status.handle);
+      const std::string found = told();
+      if (found == good[i]) continue;
+      EXPECT_TRUE(found.find("% ") != found.npos || messages() != "") << at << found;
+      mostlyTold[i] += found.size() > good[i].size() * 3 / 4;
+    }
+    sCloseDB(status.handle);
+  }
+  for (const int count : mostlyTold) EXPECT_GE(count, 6);
+}
+
 }  // namespace
