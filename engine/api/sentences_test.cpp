@@ -91,6 +91,7 @@ const Language english = {
         "O.K., let's go: ready -> steady -> go",
         "?????? ??? *must* boil for 70~80 minutes",
         "y = a*c + b is linear",
+        "Read <a href=\"chapter.html\">this chapter</a>, <t>or that</t>",
         "Upgrade 7.3 -> 8.4, and <p>foot-note</p> <b>side-bar</b>",
     },
     {

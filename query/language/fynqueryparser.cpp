@@ -60,6 +60,20 @@ bool isNameCharacter(char c) {
          (byte >= 'a' && byte <= 'z') || FynCharMap::isLetter(byte);
 }
 
+bool isBlank(const FynQueryToken& token) {
+  return std::ranges::all_of(token.text, [](char c) { return c == ' '; });
+}
+
+// Whether what follows is the name of a tag, as in "<p>" and "</p>", and of no field. Who compares leaves a
+// blank there, or has a number in front: "1990<date".
+bool endsInTag(const FynQueryParser::Tokens& tokens) {
+  const bool isClosing = !tokens.empty() && tokens.back().text == "/";
+  auto last = tokens.rbegin() + isClosing;
+  if (last == tokens.rend() || last->code != fynLess) return false;
+  last = std::find_if_not(last + 1, tokens.rend(), isBlank);
+  return isClosing || last == tokens.rend() || last->kind != fynNumber;
+}
+
 }  // namespace
 
 FynQueryParser::FynQueryParser(FynLanguageSystem& languageSystem, const FynSchema_Db& schema)
@@ -205,8 +219,11 @@ VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, To
       }
     } else {
       FynFieldSet fields;
-      const bool isExpected = fynLimitsFields(before) || fynIsComparison(before);
-      std::size_t names = isExpected || i >= noComparison ? fieldNamesAt(parts, i, fields) : 0;
+      const bool isCompared =
+          fynIsComparison(before) && (tokens.back().code == before || isBlank(tokens.back()));
+      const bool isExpected = fynLimitsFields(before) || isCompared;
+      const bool mayBeName = (isExpected || i >= noComparison) && !endsInTag(tokens);
+      std::size_t names = mayBeName ? fieldNamesAt(parts, i, fields) : 0;
       // In "captain@title.com" there is none.
       const FynQueryToken* behind = i + names < parts.size() ? &parts[i + names] : nullptr;
       if (fynLimitsFields(before) && behind && behind->code == fynAdjacent) names = 0;
@@ -281,7 +298,7 @@ std::size_t FynQueryParser::fieldNamesAt(const Tokens& tokens, std::size_t at, F
 bool FynQueryParser::standsBeforeComparison(const Tokens& tokens, std::size_t at) const {
   for (; at < tokens.size(); ++at) {
     if (const Operator* found = operatorAt(tokens, at)) return fynIsComparison(found->code);
-    if (tokens[at].code != fynSeparator) return false;
+    if (!isBlank(tokens[at])) return false;
   }
   return false;
 }

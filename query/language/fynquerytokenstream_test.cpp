@@ -76,17 +76,21 @@ TEST_F(QueryTokens, Operators) {
 }
 
 TEST_F(QueryTokens, FieldsAndComparisons) {
-  expect({{"whale @title", "WHALE in:1"},
-          {"whale ship :: author,people", "WHALE SHIP in:2:4"},
-          {"whale @au", "WHALE in:2"},
-          {"whale @who", "WHALE in:2:4"},
-          {"whale @all", "WHALE in:1:2:3:4"},
-          {"whale @a", "WHALE in:2"},
-          {"title author", "TITLE AUTHOR"},
-          {"bob@site.com", "BOB SITE adj/1 COM"},
-          {"1990 <= date <= 1995", "1990 <= field:3 <= 1995"},
-          {"date != 5", "field:3 != 5"},
-          {"2 < 3", "2 < 3"}});
+  expect(
+      {{"whale @title", "WHALE in:1"},
+       {"whale ship :: author,people", "WHALE SHIP in:2:4"},
+       {"whale @au", "WHALE in:2"},
+       {"whale @who", "WHALE in:2:4"},
+       {"whale @all", "WHALE in:1:2:3:4"},
+       {"whale @a", "WHALE in:2"},
+       {"title author", "TITLE AUTHOR"},
+       {"bob@site.com", "BOB SITE adj/1 COM"},
+       {"1990 <= date <= 1995", "1990 <= field:3 <= 1995"},
+       {"date != 5", "field:3 != 5"},
+       {"2 < 3", "2 < 3"},
+       {"1990<date ship > title", "1990 < field:3 SHIP > field:1"},
+       {"see <a href=x>the ship</a> <p>sea</p>", "SEE < [A] HREF = X > [THE] SHIP < [A] > < P > SEA < P >"},
+       {"Text: <b>, the title\n=====", "TEXT < B > [THE] TITLE = = = = ="}});
   ASSERT_EQ(schema_->withdraw(2, FynSchema_Db::searchRight), nullptr);
   expect({{"whale @all", "WHALE in:1:3:4"}, {"whale @author", "WHALE in"}, {"whale @who", "WHALE in:4"}});
 }
