@@ -92,6 +92,7 @@ const Language english = {
         "?????? ??? *must* boil for 70~80 minutes",
         "y = a*c + b is linear",
         "Read <a href=\"chapter.html\">this chapter</a>, <t>or that</t>",
+        "Reliability matters most",
         "Upgrade 7.3 -> 8.4, and <p>foot-note</p> <b>side-bar</b>",
     },
     {

@@ -45,9 +45,7 @@ VykMsg* FynCogGenStd8Bit::makeIterator(const FynToken& word, bool keysStemmed, F
   FynLanguageSystem& system = *word.owner();
   FynToken query = word;
   if (VykMsg* message = stem(system, query)) return message;
-  // A stem may end in another letter than its words have there.
-  const std::string_view beginning =
-      query.view().substr(0, std::max<std::size_t>(query.view().size(), 2) - 1);
+  const std::string_view beginning = FynLanguageSystem::beginningOf(query.view(), word.view());
   std::string key;
   bool found = false;
   if (VykMsg* message = system.sortableKey(beginning, key)) return message;

@@ -54,7 +54,8 @@ class Dictionary : public testing::Test {
   }
 
   // Before the disk takes the place of the real one.
-  const VykPointer<FynLanguageSystem> english_ = makeShippedLanguage("english"), sorted_ = makeSorted();
+  const VykPointer<FynLanguageSystem> english_ = makeShippedLanguage("english"),
+                                      italian_ = makeShippedLanguage("italian"), sorted_ = makeSorted();
   SimulatedDisk disk_;
   FynPageManager pages_;
   FynBTreeFile tree_{"Words", &pages_, 255, 255, 512, 512, 0};
@@ -93,6 +94,15 @@ TEST_F(Dictionary, FindsTheWordsOfOneStem) {
   EXPECT_EQ(cognates(*english_, "PONY", true), "PONY ");
   EXPECT_EQ(cognates(*english_, "ZEBRA", false), "") << "behind the last word";
   EXPECT_EQ(cognates(*english_, "A", false), "");
+}
+
+// RELIABLE is the stem of RELIABILITY, and QUARIST that of QUARESIMA.
+TEST_F(Dictionary, FindsWordsThatEndUnlikeTheirStem) {
+  fill({"QUARESIMA", "RELIABILITY", "RELIABLE", "RELIABLY", "RELIANT"});
+  for (const char* word : {"RELIABILITY", "RELIABLE", "RELIABLY"}) {
+    EXPECT_EQ(cognates(*english_, word, false), "RELIABILITY RELIABLE RELIABLY ") << word;
+  }
+  EXPECT_EQ(cognates(*italian_, "QUARESIMA", false), "QUARESIMA ");
 }
 
 TEST_F(Dictionary, FindsTheWordsOfOneStemBetweenOthers) {

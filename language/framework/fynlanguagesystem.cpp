@@ -1,5 +1,7 @@
 #include "language/framework/fynlanguagesystem.h"
 
+#include <algorithm>
+
 #include "platform/vykerrorprocessor.h"
 
 VykMsg* FynLanguageSystem::canonize(VykString& text) {
@@ -14,4 +16,11 @@ VykString FynLanguageSystem::canonicalName(const VykString& name) {
   VykString canonical(name);
   if (VykMsg* message = canonize(canonical)) VykReportWarning(message);
   return canonical;
+}
+
+std::string_view FynLanguageSystem::beginningOf(std::string_view stem, std::string_view word) {
+  const auto shared = static_cast<std::size_t>(std::ranges::mismatch(stem, word).in1 - stem.begin());
+  // Of a short stem only the last letter: too many words begin like the rest.
+  const std::size_t kept = stem.size() > 5 ? stem.size() - 2 : std::max<std::size_t>(stem.size(), 1) - 1;
+  return stem.substr(0, std::max<std::size_t>(std::min(shared, kept), 1));
 }

@@ -52,6 +52,9 @@ class FynLanguageSystem : public FynLangSysRTTI, public FynNameCanonizer {
   // Whether stemming is worth while: long enough, and no digit.
   virtual bool isStemmable(std::string_view text) const = 0;
   virtual VykMsg* stemToken(FynToken& token) = 0;
+  // What a stem and all its words begin with, `word` among them: behind it they may have other letters, as
+  // RELIABLE and RELIABILITY do.
+  static std::string_view beginningOf(std::string_view stem, std::string_view word);
   virtual VykMsg* decompound(const FynToken& word, FynTokenList& parts) = 0;
   virtual VykMsg* makeCognateIterator(const FynToken& word, bool keysStemmed, FynDictionary& dictionary,
                                       std::unique_ptr<FynCognateIterator>& iterator) = 0;

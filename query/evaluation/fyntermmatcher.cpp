@@ -30,9 +30,9 @@ VykMsg* keysOfNumbers(FynLanguageSystem& languageSystem, std::string& low, std::
 }  // namespace
 
 FynStemMatcher::FynStemMatcher(FynLanguageSystem& languageSystem, std::string_view word)
-    : languageSystem_(languageSystem), stem_(stemOf(word)) {
-  prefix_ = std::max<std::size_t>(std::min(stem_.size() - (stem_.empty() ? 0 : 1), word.size()), 1);
-}
+    : languageSystem_(languageSystem),
+      stem_(stemOf(word)),
+      prefix_(FynLanguageSystem::beginningOf(stem_, word).size()) {}
 
 std::string_view FynStemMatcher::stemOf(std::string_view word) {
   if (token_.take(languageSystem_, FynToken::indexTerm, word, 0, word.size())) return {};
