@@ -1,47 +1,100 @@
 #include "engine/fynfieldorder.h"
 
 #include <algorithm>
+#include <cstring>
+#include <memory>
 #include <string>
 
 #include "platform/fynhost.h"
+#include "platform/qopath.h"
+#include "platform/qosortfile.h"
 #include "schema/fynfieldnames.h"
 
 namespace {
 
+constexpr std::size_t blockSize = 8192, blockRoom = blockSize - sizeof(std::uint32_t);
 constexpr std::size_t longestKey = 220;  // of one field
 
-struct Entry {
-  std::size_t database;
-  FynHit hit;
-  std::size_t
-      key;  // where its keys begin, each behind its length; 0 and no more for a field that is not there
-};
-
-// The keys of all hits lie in one text: they are short, and there may be millions.
+// Sorts hits by the keys of their documents in a temporary file, however many there are. The file has blocks
+// as qoSortFile wants them, and a record for each hit:
+//
+//   0               for each field u8 1 and its key, filled up with zeros; all zeros where there is no field
+//   221 * fields    u32 number of the database, u32 id of the document
 class Sorter {
  public:
-  explicit Sorter(std::span<const int> orders) : orders_(orders) {}
+  struct Place {
+    std::uint32_t database, document;
+  };
 
-  VykMsg* add(FynClientDatabase& database, std::size_t number, std::span<const std::int32_t> fields) {
+  explicit Sorter(std::span<const int> orders)
+      : orders_(orders), recordSize_(orders.size() * (1 + longestKey) + sizeof(Place)) {}
+  ~Sorter() {
+    if (file_) VykFileRemove(file_->name().c_str());
+  }
+
+  VykMsg* create() { return qoCreateTemp(qoTempDir(), FynSystemString(sortFileLine), file_); }
+
+  VykMsg* add(FynClientDatabase& database, std::uint32_t number, std::span<const std::int32_t> fields) {
     FynInterrupt interrupt = database.client().interrupt();
     FynDynArrayReader hits(*database.hits()->hits());
+    std::string record;
     while (const auto* hit = static_cast<const FynHit*>(hits.next())) {
       if (interrupt.isAsked()) return VykError(VYK_INTERRUPT);
-      entries_.push_back({number, *hit, keys_.size()});
-      if (VykMsg* cause = addKeys(database, static_cast<std::int32_t>(hit->document), fields)) return cause;
+      const Place place = {number, static_cast<std::uint32_t>(hit->document)};
+      record.clear();
+      if (VykMsg* cause = readKeys(database, static_cast<std::int32_t>(hit->document), fields, record)) {
+        return cause;
+      }
+      record.append(reinterpret_cast<const char*>(&place), sizeof place);
+      if (block_.size() + recordSize_ > blockRoom) {
+        if (VykMsg* cause = writeBlock(++blocks_ + 1)) return cause;
+      }
+      block_ += record;
+      ++count_;
     }
     return nullptr;
   }
 
+  std::size_t count() const { return count_; }
   std::int32_t withValue() const { return withValue_; }
 
-  const std::vector<Entry>& sort() {
-    std::ranges::stable_sort(entries_, [this](const Entry& a, const Entry& b) { return isBefore(a, b); });
-    return entries_;
+  // False when it was interrupted, too.
+  bool sort(int (*poll)()) {
+    ++blocks_;
+    if (VykMsg* cause = writeBlock(0)) {
+      VykReportWarning(cause);
+      return false;
+    }
+    return qoSortFile(file_->name().c_str(), static_cast<unsigned>(FynSystemNumber(sortBlocksLine, 64)),
+                      static_cast<unsigned>(recordSize_), 1, poll, &orders_, compare);
+  }
+
+  // The next one in their order, of as many as there are.
+  VykMsg* next(Place& place) {
+    if (at_ + recordSize_ > block_.size()) {
+      block_.resize(blockSize);
+      if (VykMsg* cause = file_->read((std::uint64_t{next_} - 1) * blockSize, block_.data(), blockSize))
+        return cause;
+      std::memcpy(&next_, block_.data() + blockRoom, sizeof next_);
+      block_.resize(blockRoom);
+      at_ = 0;
+    }
+    at_ += recordSize_;
+    std::memcpy(&place, block_.data() + at_ - sizeof place, sizeof place);
+    return nullptr;
   }
 
  private:
-  VykMsg* addKeys(FynClientDatabase& database, std::int32_t docid, std::span<const std::int32_t> fields) {
+  VykMsg* writeBlock(std::uint32_t next) {
+    block_.resize(blockRoom);
+    block_.append(reinterpret_cast<const char*>(&next), sizeof next);
+    VykMsg* cause = file_->write((std::uint64_t{blocks_} - 1) * blockSize, block_.data(), blockSize);
+    block_.clear();
+    return cause;
+  }
+
+  VykMsg* readKeys(FynClientDatabase& database, std::int32_t docid, std::span<const std::int32_t> fields,
+                   std::string& keys) {
     const FynView view = database.openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL");
     auto* lines = view.as<FynTextLinesMixin>();
     if (!lines) {
@@ -56,8 +109,9 @@ class Sorter {
         if (VykMsg* cause = readKey(database, *lines, fields[i], key)) return cause;
       }
       hasValue |= isThere;
-      keys_ += static_cast<char>(isThere ? key.size() + 1 : 0);
-      keys_ += key;
+      keys += static_cast<char>(isThere);
+      key.resize(longestKey);
+      keys += key;
     }
     withValue_ += hasValue;
     return nullptr;
@@ -74,39 +128,44 @@ class Sorter {
       key += part;
       line.clear();
     }
-    key.resize(std::min(key.size(), longestKey));
     return nullptr;
   }
 
-  bool isBefore(const Entry& a, const Entry& b) const {
-    std::size_t atA = a.key, atB = b.key;
-    for (const int order : orders_) {
-      const auto lengthA = static_cast<unsigned char>(keys_[atA]),
-                 lengthB = static_cast<unsigned char>(keys_[atB]);
-      if (lengthA == 0 || lengthB == 0) {
-        if (lengthA != lengthB) return lengthB == 0;
-      } else {
-        const std::string_view keys = keys_;
-        const int compared = keys.substr(atA + 1, lengthA - 1U).compare(keys.substr(atB + 1, lengthB - 1U));
-        if (compared != 0) return order == 1 ? compared > 0 : compared < 0;
-      }
-      atA += std::max<std::size_t>(lengthA, 1);
-      atB += std::max<std::size_t>(lengthB, 1);
+  // Who comes first is greater. What lacks a field comes last.
+  static int compare(void* context, const void* a, const void* b) {
+    auto *left = static_cast<const char*>(a), *right = static_cast<const char*>(b);
+    for (const int order : *static_cast<const std::span<const int>*>(context)) {
+      if (*left != *right) return *left - *right;
+      const int compared = std::memcmp(left, right, 1 + longestKey);
+      if (compared != 0) return order == 1 ? compared : -compared;
+      left += 1 + longestKey;
+      right += 1 + longestKey;
     }
-    return false;
+    return 0;
   }
 
   std::span<const int> orders_;
-  std::vector<Entry> entries_;
-  std::string keys_;
+  const std::size_t recordSize_;
+  std::size_t count_ = 0;
   std::int32_t withValue_ = 0;
+
+  std::unique_ptr<VykAbsBinaryFile> file_;
+  std::string block_;           // that is being written or read
+  std::uint32_t blocks_ = 0;    // written
+  std::uint32_t next_ = 1;      // to be read
+  std::size_t at_ = blockRoom;  // in the one that is read
 };
 
 }  // namespace
 
 std::int32_t FynSortHitsByFields(const std::vector<FynClientDatabase*>& databases, std::string_view names,
                                  std::span<const int> orders) {
+  const auto fail = [](VykMsg* cause) {
+    if (cause->errorCode() != VYK_INTERRUPT) VykReportWarning(cause);
+    return -1;
+  };
   Sorter sorter(orders);
+  if (VykMsg* cause = sorter.create()) return fail(cause);
   for (std::size_t i = 0; i < databases.size(); ++i) {
     FynClientDatabase& database = *databases[i];
     std::vector<std::int32_t> fields(FynSchema_Db::mostFields);
@@ -124,24 +183,27 @@ std::int32_t FynSortHitsByFields(const std::vector<FynClientDatabase*>& database
       return !database.settings().isAllowed(static_cast<std::size_t>(field), FynSchema_Db::displayRight);
     };
     std::ranges::replace_if(fields, isHidden, 0);
-    if (VykMsg* cause = sorter.add(database, i, fields)) {
-      if (cause->errorCode() != VYK_INTERRUPT) VykReportWarning(cause);
-      return -1;
-    }
+    if (VykMsg* cause = sorter.add(database, static_cast<std::uint32_t>(i), fields)) return fail(cause);
   }
   if (sorter.withValue() == 0) return 0;
 
-  std::vector<std::int32_t> places(databases.size());
-  std::uint32_t rank = 0;
+  if (!sorter.sort(databases.front()->client().interrupt().callback())) {
+    databases.front()->handler().internal(4314);
+    return -1;
+  }
   std::vector<std::vector<std::uint32_t>> ranks(databases.size());
-  const std::vector<Entry>& sorted = sorter.sort();
-  for (const Entry& entry : sorted) {
+  for (std::size_t rank = 0; rank < sorter.count(); ++rank) {
+    Sorter::Place place;
+    if (VykMsg* cause = sorter.next(place)) return fail(cause);
     // The best has the highest score, but scores end at 65535.
-    const std::size_t left = sorted.size() - rank;
-    const FynHit hit = {entry.hit.document, 1,
-                        static_cast<std::uint16_t>(std::min<std::size_t>(left, 65535))};
-    if (!qoDynArrayPut(*databases[entry.database]->hits()->hits(), &hit, places[entry.database]++)) return -1;
-    ranks[entry.database].push_back(rank++);
+    const auto score = static_cast<std::uint16_t>(std::min<std::size_t>(sorter.count() - rank, 65535));
+    const FynHit hit = {place.document, 1, score};
+    std::vector<std::uint32_t>& taken = ranks[place.database];
+    if (!qoDynArrayPut(*databases[place.database]->hits()->hits(), &hit,
+                       static_cast<std::int32_t>(taken.size()))) {
+      return -1;
+    }
+    taken.push_back(static_cast<std::uint32_t>(rank));
   }
   for (std::size_t i = 0; i < databases.size(); ++i) databases[i]->hits()->setRanks(std::move(ranks[i]));
   return sorter.withValue();

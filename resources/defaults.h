@@ -166,10 +166,10 @@ enum FynSystemLine : int {
   upperCase128Line = 264,       // a mark for none, then the capitals of characters 128 to 191, or - for a sign
   upperCase192Line = 265,       // the same for 192 to 255
   nothingToSortLine = 268,      // message
-  sortFileLine = 270,           // not used
+  sortFileLine = 270,           // name of the file in which hits are sorted by fields; others take the six X
   negationLine = 271,           // word of sSetOptDB, in front of those in lines 13, 14 and 143
   hitsInMemoryLine = 272,       // hits of a search that memory holds, 1000 to 1000000
-  sortBlocksLine = 273,         // not used
+  sortBlocksLine = 273,         // blocks of 8 KB that memory holds of it
   cannotWriteListLine = 274,    // message: file
   cannotSaveHistoryLine = 275,  // message: file
   tooManyOrdersLine = 284,      // message: fields

@@ -26,6 +26,7 @@ class FynInterrupt {
  public:
   explicit FynInterrupt(int (*callback)() = nullptr) : callback_(callback) {}
   bool isAsked() { return isAsked_ = isAsked_ || (callback_ && callback_() != 0); }
+  auto callback() const { return callback_; }
 
  private:
   int (*callback_)();
