@@ -38,10 +38,10 @@ VykMsg* openTextFile(const char* name, bool writable, VykPointer<VykTextFile>& f
 
 VykTextFile::VykTextFile(std::unique_ptr<VykAbsBinaryFile> file, bool writable, std::size_t bufferSize,
                          std::size_t lookBehind)
-    : file_(std::move(file)), buffer_(*file_, bufferSize, lookBehind), writable_(writable) {
-  VykFileOffset length;
-  getLength(length);
-}
+    : file_(std::move(file)),
+      buffer_(*file_, bufferSize, lookBehind),
+      length_(file_->openedLength().value()),
+      writable_(writable) {}
 
 void VykTextFile::seek(int whence, const VykFileOffset& offset) {
   VykFileOffset length;

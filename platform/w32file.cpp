@@ -81,6 +81,8 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
     return nullptr;
   }
 
+  VykFileOffset openedLength() override { return VykFileOffset(opened_.st_size); }
+
   VykMsg* setLength(const VykFileOffset& length) override {
     if (::ftruncate(handle_, static_cast<off_t>(length.magnitude())) == 0) return nullptr;
     return VykError(VykWin32Error(), VYK_FAILED_FILE_TRUNCATE, name_, length);
@@ -119,6 +121,8 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
       if (n == 0) break;
       if (n > 0) {
         got += static_cast<std::size_t>(n);
+        // Most files are read to their end, which needs no question then.
+        if (at.magnitude() + got == static_cast<std::uint64_t>(opened_.st_size)) break;
       } else if (errno != EINTR) {
         return VykError(VykWin32Error(), VYK_FAILED_FILE_READ, name_, at, count);
       }

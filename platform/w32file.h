@@ -27,6 +27,12 @@ class FYN_EXPORT VykAbsBinaryFile {
 
   virtual VykString name() const = 0;
   virtual VykMsg* getLength(VykFileOffset& length) = 0;
+  // As it was when the file was opened.
+  virtual VykFileOffset openedLength() {
+    VykFileOffset length;
+    getLength(length);
+    return length;
+  }
   // Cuts the file or extends it with zero bytes.
   virtual VykMsg* setLength(const VykFileOffset& length) = 0;
   // When the file was last written, in seconds since 1970-01-01.

@@ -74,6 +74,7 @@ int sAddFileDB(sTRANStag* transaction, const char* file) {
 
 int sAddFileAtDB(sTRANStag* transaction, const char* file, int docid) {
   return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
+    const FynRecordClass::Look look;
     FynDocumentFile found;
     if (!file || !FynFindFile(*transaction, database, file, 4303, found)) return 0;
     return addRecords(database, file, docid, 0, found.length);
