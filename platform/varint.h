@@ -42,7 +42,7 @@ constexpr void qoVarintPut(unsigned char*& cursor, std::uint64_t value) {
   cursor[-static_cast<std::ptrdiff_t>(size)] |= leadingOnes;
 }
 
-// The same for a value below 2^56 where there is room for 8 bytes, of which those behind the form may change:
+// The same for a value below 2^56 where there is room for 8 bytes, of which those behind the form become 0:
 // without a branch, so the lengths of mixed numbers cost nothing.
 inline void qoVarintPutWide(unsigned char*& cursor, std::uint64_t value) {
   const std::size_t size = qoVarintSize(value);

@@ -14,7 +14,7 @@ namespace {
 std::string valueOf(const std::vector<posting>& postings) {
   std::string chain;
   for (std::size_t i = 1; i < postings.size(); ++i) {
-    unsigned char delta[qoPostingMaxSize], *end = delta;
+    unsigned char delta[qoPostingRoom], *end = delta;
     qoPostingPutDelta(end, postings[i - 1], postings[i]);
     chain.append(reinterpret_cast<char*>(delta), static_cast<std::size_t>(end - delta));
   }

@@ -13,12 +13,6 @@ void append(std::string& bytes, std::uint64_t number) {
   bytes.append(reinterpret_cast<char*>(form), static_cast<std::size_t>(end - form));
 }
 
-std::string_view deltaOf(const posting& previous, const posting& p, unsigned char (&room)[qoPostingMaxSize]) {
-  unsigned char* end = room;
-  qoPostingPutDelta(end, previous, p);
-  return {reinterpret_cast<char*>(room), static_cast<std::size_t>(end - room)};
-}
-
 }  // namespace
 
 VykMsg* FynPloChomper::limitsFor(const FynPageManager& pages, Limits& limits) {
@@ -111,18 +105,17 @@ VykMsg* FynPloChomper::keepPiece() {
 }
 
 bool FynPloChomper::fitsInPage() const {
-  return old_.kind == FynPostingsValue::medium && chain_.size() + qoPostingMaxSize < old_.slack;
+  return old_.kind == FynPostingsValue::medium && chainSize_ + qoPostingMaxSize < old_.slack;
 }
 
 VykMsg* FynPloChomper::prependInPage() {
-  unsigned char room[qoPostingMaxSize];
-  chain_ += deltaOf(last_, old_.first, room);
+  putDelta(old_.first);
   FynPostingsValue piece = old_;
-  piece.slack -= static_cast<std::uint32_t>(chain_.size());
+  piece.slack -= static_cast<std::uint32_t>(chainSize_);
   piece.count += count_;
   piece.first = first_;
   if (VykMsg* message =
-          pages_.put(piece.page, piece.slack, chain_.data(), static_cast<std::uint32_t>(chain_.size()))) {
+          pages_.put(piece.page, piece.slack, chain_.data(), static_cast<std::uint32_t>(chainSize_))) {
     return message;
   }
   count_ = 0;
@@ -157,19 +150,22 @@ void FynPloChomper::freePage(const FynPostingsValue& piece) {
   if (piece.kind == FynPostingsValue::medium) pages_.deallocate(piece.page);
 }
 
+void FynPloChomper::putDelta(const posting& p) {
+  unsigned char *const start = chain_.data() + chainSize_, *end = start;
+  qoPostingPutDelta(end, last_, p);
+  lastSize_ = static_cast<std::size_t>(end - start);
+  chainSize_ += lastSize_;
+}
+
 VykMsg* FynPloChomper::add(const posting& p) {
-  if (count_ > 0 && chain_.size() > limits_.medium) {
+  if (count_ > 0 && chainSize_ > limits_.medium) {
     if (VykMsg* message = writePiece()) return message;
   }
   if (count_ == 0) {
     first_ = p;
-    chain_.clear();
-    lastSize_ = 0;
+    chainSize_ = lastSize_ = 0;
   } else {
-    unsigned char room[qoPostingMaxSize];
-    const std::string_view delta = deltaOf(last_, p, room);
-    chain_ += delta;
-    lastSize_ = delta.size();
+    putDelta(p);
   }
   last_ = p;
   ++count_;
@@ -178,7 +174,7 @@ VykMsg* FynPloChomper::add(const posting& p) {
 
 // Both without a word about the bytes between them, which are few.
 bool FynPloChomper::fitsWith(const FynPostingsValue& piece) const {
-  return piece.innerSize() + chain_.size() + 3 * qoPostingMaxSize <= limits_.medium;
+  return piece.innerSize() + chainSize_ + 3 * qoPostingMaxSize <= limits_.medium;
 }
 
 // So that changes here and there don't leave a list in many small pieces.
@@ -191,8 +187,8 @@ VykMsg* FynPloChomper::joinPieceBefore() {
 
   // What has been made stands behind it.
   std::string made;
-  FynPostingsValue{FynPostingsValue::small, count_, first_, last_, {}, 0, chain_, lastSize_}.appendTo(made,
-                                                                                                      0);
+  FynPostingsValue{FynPostingsValue::small, count_, first_, last_, {}, 0, chain(), lastSize_}.appendTo(made,
+                                                                                                       0);
   std::unique_ptr<FynPostingList> lists[2];
   if (VykMsg* message = FynPostingList::open(bytes.view(), form_, pages_, nullptr, lists[0])) return message;
   if (VykMsg* message = FynPostingList::open(made, 0, pages_, nullptr, lists[1])) return message;
@@ -214,7 +210,7 @@ VykMsg* FynPloChomper::joinPieceBefore() {
 
 VykMsg* FynPloChomper::writePiece() {
   if (count_ == 0) return nullptr;
-  FynPostingsValue piece{FynPostingsValue::small, count_, first_, last_, {}, 0, chain_, lastSize_};
+  FynPostingsValue piece{FynPostingsValue::small, count_, first_, last_, {}, 0, chain(), lastSize_};
   const auto inner = static_cast<std::uint32_t>(innerSize());
   const bool isSmall = form_ == 0 ? inner <= limits_.small : static_cast<std::uint32_t>(count_) <= form_;
   if (!isSmall) {

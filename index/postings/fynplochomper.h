@@ -29,7 +29,7 @@ class FynPloChomper {
   static VykMsg* limitsFor(const FynPageManager& pages, Limits& limits);
 
   FynPloChomper(FynPageManager& pages, std::uint32_t form, const Limits& limits)
-      : pages_(pages), form_(form), limits_(limits) {}
+      : pages_(pages), form_(form), limits_(limits), chain_(limits.medium + 2 * qoPostingRoom) {}
 
   // Merges the changes into a list, given by its value (empty: a new word), and gives its new value, which is
   // empty when nothing is left. A change comes once for each place: with a score above 0 it is added, or
@@ -51,7 +51,10 @@ class FynPloChomper {
 
   // The piece that is being made.
   VykMsg* add(const posting& p);
-  std::size_t innerSize() const { return chain_.size() - lastSize_; }
+  // The piece may get too long for a page by one posting, and by the one that joins it to the next piece.
+  void putDelta(const posting& p);
+  std::string_view chain() const { return {reinterpret_cast<const char*>(chain_.data()), chainSize_}; }
+  std::size_t innerSize() const { return chainSize_ - lastSize_; }
   bool fitsWith(const FynPostingsValue& piece) const;
   VykMsg* joinPieceBefore();
   VykMsg* writePiece();
@@ -71,7 +74,8 @@ class FynPloChomper {
 
   std::int32_t count_ = 0;
   posting first_, last_;
-  std::string chain_;         // the postings behind the first
+  std::vector<unsigned char> chain_;  // the postings behind the first, and room
+  std::size_t chainSize_ = 0;
   std::size_t lastSize_ = 0;  // what the last of them takes of it
 
   std::string pieces_;  // their values

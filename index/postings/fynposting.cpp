@@ -3,7 +3,7 @@
 namespace {
 
 void put(unsigned char*& cursor, std::int32_t value) {
-  qoVarintPut(cursor, static_cast<std::uint32_t>(value));
+  qoVarintPutWide(cursor, static_cast<std::uint32_t>(value));
 }
 
 // The number goes into the tag where it is below the limit. A segment may go back: that is a large number.

@@ -52,6 +52,8 @@ inline bool qoPostingIsBad(const posting& p) {
 
 // The most bytes that one takes.
 constexpr std::size_t qoPostingMaxSize = 18;
+// The room that writing one needs: zeros may be left behind it.
+constexpr std::size_t qoPostingRoom = qoPostingMaxSize + 8;
 // A reader may look that far behind the end of its bytes before it sees that they have ended.
 constexpr std::size_t qoPostingPadding = 32;
 

@@ -59,7 +59,7 @@ VykMsg* FynPostingsValue::parse(std::string_view bytes, std::uint32_t form) {
 void FynPostingsValue::appendTo(std::string& bytes, std::uint32_t form) const {
   if (form == 0) bytes += static_cast<char>(kind);
   append(bytes, static_cast<std::uint32_t>(count));
-  unsigned char ends[2 * qoPostingMaxSize], *cursor = ends;
+  unsigned char ends[2 * qoPostingRoom], *cursor = ends;
   qoPostingPut(cursor, first);
   if (kind != small) qoPostingPutDelta(cursor, first, last);
   bytes.append(reinterpret_cast<char*>(ends), static_cast<std::size_t>(cursor - ends));

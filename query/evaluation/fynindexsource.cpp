@@ -162,7 +162,7 @@ VykMsg* FynIndexSource::gather(std::vector<Owner>& words, const FynFieldSet& fie
       if (value.count++ == 0) {
         value.first = next;
       } else {
-        unsigned char delta[qoPostingMaxSize], *end = delta;
+        unsigned char delta[qoPostingRoom], *end = delta;
         qoPostingPutDelta(end, value.last, next);
         chain.append(reinterpret_cast<char*>(delta), static_cast<std::size_t>(end - delta));
       }
