@@ -466,7 +466,7 @@ TEST_F(BTreeFile, SurvivesFailingWrites) {
     ASSERT_EQ(pairsOf(*tree), before);
     check();
   }
-  EXPECT_GT(failures, 50u);
+  EXPECT_GT(failures, 20u);
 }
 
 // Memory runs out under a change or a search, and the caller goes on all the same.

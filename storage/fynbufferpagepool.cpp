@@ -2,82 +2,103 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "resources/iss.h"
 
 VykMsg* FynBufferPagePool::get(VykAbsBinaryFile& file, const FynPageId& page, std::uint32_t offset,
                                void* target, std::uint32_t length, std::size_t& got) {
-  if (!isBuffered(page)) return file.read(page.offset + offset, target, length, got);
-  PageBuffer* buffer = nullptr;
-  unsigned char* bytes = nullptr;
-  if (VykMsg* cause = locate(file, page, offset, length, buffer, bytes)) return cause;
-  std::memcpy(target, bytes, length);
-  got = length;
+  const std::uint64_t from = page.offset.magnitude() + offset, to = from + length;
+  auto* const bytes = static_cast<unsigned char*>(target);
+  if (sharesBlock(page)) {
+    Block* block = nullptr;
+    if (from % blockSize_ + length > blockSize_) return VykError(ISS_ENDOF_PAGE);
+    if (VykMsg* cause = load(file, from - from % blockSize_, block)) return VykError(cause, ISS_POOL_FULL);
+    std::memcpy(bytes, block->data.get() + from % blockSize_, length);
+    got = length;
+    return nullptr;
+  }
+  if (VykMsg* cause = file.read(from, target, length, got)) return cause;
+  // Some of it may not have been written yet.
+  for (auto next = blocks_.lower_bound(from - std::min<std::uint64_t>(from, blockSize_));
+       next != blocks_.end() && next->first < to; ++next) {
+    const std::uint64_t start = std::max(from, next->first), end = std::min(to, next->first + blockSize_);
+    std::memcpy(bytes + (start - from), next->second.data.get() + (start - next->first), end - start);
+  }
   return nullptr;
 }
 
 VykMsg* FynBufferPagePool::put(VykAbsBinaryFile& file, const FynPageId& page, std::uint32_t offset,
                                const void* source, std::uint32_t length, std::size_t& done) {
-  if (!isBuffered(page)) return file.write(page.offset + offset, source, length, done);
-  PageBuffer* buffer = nullptr;
-  unsigned char* bytes = nullptr;
-  if (VykMsg* cause = locate(file, page, offset, length, buffer, bytes)) return cause;
-  std::memcpy(bytes, source, length);
-  done = length;
-  buffer->changed = true;
+  const std::uint64_t from = page.offset.magnitude() + offset;
+  const auto* const bytes = static_cast<const unsigned char*>(source);
+  if (blockSize_ == 0) return file.write(from, source, length, done);
+  for (done = 0; done < length;) {
+    const std::uint64_t inBlock = (from + done) % blockSize_, place = from + done - inBlock;
+    const std::size_t count = std::min<std::size_t>(length - done, blockSize_ - inBlock);
+    const auto found = blocks_.find(place);
+    Block* block = found == blocks_.end() ? nullptr : &found->second;
+    if (!block && count < blockSize_ && !sharesBlock(page)) {
+      if (VykMsg* cause = file.write(from + done, bytes + done, count)) return cause;
+    } else {
+      if (!block) {
+        if (VykMsg* cause = count < blockSize_ ? load(file, place, block) : add(file, place, block)) {
+          return VykError(cause, ISS_POOL_FULL);
+        }
+      }
+      std::memcpy(block->data.get() + inBlock, bytes + done, count);
+      block->changed = true;
+    }
+    done += count;
+  }
   return nullptr;
 }
 
 VykMsg* FynBufferPagePool::flush(VykAbsBinaryFile& file) {
-  for (PageBuffer& buffer : buffers_) {
-    if (VykMsg* cause = buffer.flush(file)) return cause;
-    buffer.clear();
+  constexpr std::size_t most = 256 * 1024;
+  std::vector<unsigned char> together;
+  for (auto next = blocks_.begin(); next != blocks_.end();) {
+    const std::uint64_t start = next->first;
+    together.clear();
+    while (next != blocks_.end() && next->second.changed && next->first == start + together.size() &&
+           together.size() < most) {
+      const unsigned char* const data = next->second.data.get();
+      together.insert(together.end(), data, data + blockSize_);
+      ++next;
+    }
+    if (together.empty()) {
+      ++next;
+    } else if (VykMsg* cause = file.write(start, together.data(), together.size())) {
+      return cause;
+    }
   }
+  reset();
   return nullptr;
 }
 
-void FynBufferPagePool::reset() {
-  for (PageBuffer& buffer : buffers_) buffer.clear();
-}
-
-VykMsg* FynBufferPagePool::PageBuffer::flush(VykAbsBinaryFile& file) {
-  if (!changed) return nullptr;
-  if (VykMsg* cause = file.write(block, data.data(), data.size())) return cause;
-  changed = false;
+VykMsg* FynBufferPagePool::add(VykAbsBinaryFile& file, std::uint64_t place, Block*& block) {
+  if (blocks_.size() >= limit_) {
+    if (VykMsg* cause = flush(file)) return cause;
+  }
+  block = &blocks_[place];
+  block->data = std::make_unique_for_overwrite<unsigned char[]>(blockSize_);
   return nullptr;
 }
 
-VykMsg* FynBufferPagePool::locate(VykAbsBinaryFile& file, const FynPageId& page, std::uint32_t offset,
-                                  std::uint32_t length, PageBuffer*& buffer, unsigned char*& bytes) {
-  const auto place = static_cast<std::uint32_t>(page.offset.magnitude() % blockSize_) + offset;
-  if (place + length > blockSize_) return VykError(ISS_ENDOF_PAGE);
-  const VykFileOffset block = page.offset + offset - place;
-  const auto found = std::ranges::find(buffers_, block, &PageBuffer::block);
-  if (found != buffers_.end()) {
-    buffer = &*found;
-  } else if (VykMsg* cause = load(file, block, buffer)) {
-    return VykError(cause, ISS_POOL_FULL);
+VykMsg* FynBufferPagePool::load(VykAbsBinaryFile& file, std::uint64_t place, Block*& block) {
+  if (const auto found = blocks_.find(place); found != blocks_.end()) {
+    block = &found->second;
+    return nullptr;
   }
-  ++buffer->uses;
-  bytes = buffer->data.data() + place;
-  return nullptr;
-}
-
-VykMsg* FynBufferPagePool::load(VykAbsBinaryFile& file, const VykFileOffset& block, PageBuffer*& buffer) {
-  if (buffers_.size() < limit_) {
-    buffer = &buffers_.emplace_back();
-    buffer->data.resize(blockSize_);
-  } else {
-    buffer = &*std::ranges::min_element(buffers_, {}, &PageBuffer::uses);
-    if (VykMsg* cause = buffer->flush(file)) return cause;
-    buffer->clear();
-  }
+  if (VykMsg* cause = add(file, place, block)) return cause;
   std::size_t got = 0;
-  if (VykMsg* cause = file.readUpTo(block, buffer->data.data(), blockSize_, got)) return cause;
-  if (got == 0) return VykError(VYK_EOF, file.name());
+  VykMsg* cause = file.readUpTo(place, block->data.get(), blockSize_, got);
+  if (!cause && got == 0) cause = VykError(VYK_EOF, file.name());
+  if (cause) {
+    blocks_.erase(place);
+    return cause;
+  }
   // The last block of a file may be cut short.
-  std::fill(buffer->data.begin() + static_cast<std::ptrdiff_t>(got), buffer->data.end(),
-            static_cast<unsigned char>(0));
-  buffer->block = block;
+  std::fill(block->data.get() + got, block->data.get() + blockSize_, static_cast<unsigned char>(0));
   return nullptr;
 }

@@ -1,13 +1,15 @@
-// FynBufferPagePool: keeps a few blocks of a storage file in memory.
+// FynBufferPagePool: keeps blocks of a storage file in memory.
 //
-// Pages smaller than the alignment share aligned blocks of the file. Many small accesses within one block
-// cost one read of the block and, at the end of the transaction, one write. Pages of at least the alignment
-// go straight to the file. When another block needs room, the buffer with the fewest uses gives up its own.
+// Pages smaller than the alignment share aligned blocks of the file, others fill some. What is written waits
+// here until the transaction is ready, or until there is no more room: so each block is written once, and
+// those that lie side by side together. Only a part of a large page goes straight to the file, as its block
+// would have to be read.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
-#include <vector>
+#include <map>
+#include <memory>
 
 #include "platform/vykerror.h"
 #include "platform/w32file.h"
@@ -17,8 +19,8 @@ class FynBufferPagePool {
  public:
   FynBufferPagePool() = default;
   // Block size 0 buffers nothing.
-  FynBufferPagePool(std::uint32_t blockSize, std::size_t bufferLimit)
-      : blockSize_(blockSize), limit_(bufferLimit) {}
+  FynBufferPagePool(std::uint32_t blockSize, std::size_t blockLimit)
+      : blockSize_(blockSize), limit_(blockLimit) {}
 
   // `offset` and `length` lie within the page.
   VykMsg* get(VykAbsBinaryFile& file, const FynPageId& page, std::uint32_t offset, void* target,
@@ -28,26 +30,22 @@ class FynBufferPagePool {
   // Writes every changed block and forgets all of them.
   VykMsg* flush(VykAbsBinaryFile& file);
   // Forgets all blocks; what was not written is lost.
-  void reset();
+  void reset() { blocks_.clear(); }
 
  private:
-  struct PageBuffer {
-    std::vector<unsigned char> data;
-    VykFileOffset block;  // 0: none
+  struct Block {
+    std::unique_ptr<unsigned char[]> data;
     bool changed = false;
-    std::uint32_t uses = 0;
-
-    void clear() { block = VykFileOffset(), changed = false, uses = 0; }
-    VykMsg* flush(VykAbsBinaryFile& file);
   };
+  using Blocks = std::map<std::uint64_t, Block>;  // by their places in the file
 
-  bool isBuffered(const FynPageId& page) const { return page.size < blockSize_; }
-  // Finds or reads the block that holds these bytes of a page; `bytes` is where they are in the buffer.
-  VykMsg* locate(VykAbsBinaryFile& file, const FynPageId& page, std::uint32_t offset, std::uint32_t length,
-                 PageBuffer*& buffer, unsigned char*& bytes);
-  VykMsg* load(VykAbsBinaryFile& file, const VykFileOffset& block, PageBuffer*& buffer);
+  bool sharesBlock(const FynPageId& page) const { return page.size < blockSize_; }
+  // A block that is not there yet, to be filled.
+  VykMsg* add(VykAbsBinaryFile& file, std::uint64_t place, Block*& block);
+  // Finds the block, or reads it.
+  VykMsg* load(VykAbsBinaryFile& file, std::uint64_t place, Block*& block);
 
   std::uint32_t blockSize_ = 0;
   std::size_t limit_ = 0;
-  std::vector<PageBuffer> buffers_;
+  Blocks blocks_;
 };

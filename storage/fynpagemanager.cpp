@@ -37,12 +37,11 @@ VykMsg* FynPageManager::openFile(std::unique_ptr<VykAbsBinaryFile>& file) const 
                                : VykBinaryFileOpenRead(name_.c_str(), file);
 }
 
-// Two blocks, and for a writer one more for each page size that shares blocks.
 void FynPageManager::makePool() {
-  const auto shared =
-      std::ranges::count_if(interop_.pageSets, [&](auto size) { return size < header_.alignment; });
-  pool_ = FynBufferPagePool(noPageSets() ? 0 : header_.alignment,
-                            2 + (openMode_ == fynWrite ? static_cast<std::size_t>(shared) : 0));
+  constexpr std::size_t readerMemory = 32 * 1024, writerMemory = 4 * 1024 * 1024;
+  const std::size_t memory = openMode_ == fynWrite ? writerMemory : readerMemory;
+  const std::uint32_t blockSize = noPageSets() ? 0 : header_.alignment;
+  pool_ = FynBufferPagePool(blockSize, blockSize == 0 ? 0 : std::max<std::size_t>(memory / blockSize, 1));
 }
 
 VykMsg* FynPageManager::reopen() {
