@@ -59,8 +59,8 @@ std::optional<FynPageId> FynFreePages::join() {
     for (; end != pages.end() && end->offset == to; ++end) to = endOf(*end);
     if (end != pages.end() && end->offset < to) return FynPageId{end->offset, sizes_[end->set]};
     joined.clear();
-    const bool isBetter =
-        divide(begin->offset, to, joined) && joined.size() < static_cast<std::size_t>(end - begin);
+    const auto count = static_cast<std::size_t>(end - begin);
+    const bool isBetter = count > 1 && divide(begin->offset, to, joined) && joined.size() < count;
     if (!isBetter) joined.assign(begin, end);
     for (const Page& page : joined) lists_[page.set].push_back(page.offset);
   }

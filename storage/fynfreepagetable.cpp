@@ -1,5 +1,5 @@
-// The page manager's lists of free pages: read at the start of a write transaction, written anew when it is
-// ready.
+// The page manager's lists of free pages: read at the start of a write transaction, unless this object wrote
+// them itself, and written anew when it is ready.
 //
 // A page is free for the running transaction when the committed state does not use it. Pages that the
 // transaction gives up are kept apart (`freed_`) and join the free ones for the next transaction.
@@ -38,37 +38,46 @@ VykMsg* FynPageManager::checkFreePage(std::size_t set, const VykFileOffset& offs
   return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(page));
 }
 
+VykMsg* FynPageManager::findFreePages() {
+  free_ = freed_ = FynFreePages(interop_.pageSets, header_.alignment);
+  if (noPageSets()) return nullptr;
+  if (listedTime_ != header_.lastCommitTime) {
+    if (VykMsg* cause = readFreePages()) return cause;
+  }
+  (haveOldReadersLeft() ? free_ : freed_) = listed_;
+  return nullptr;
+}
+
 // Lists that are damaged are dropped: their room is lost, and everything else goes on.
 VykMsg* FynPageManager::readFreePages() {
-  free_ = freed_ = FynFreePages(interop_.pageSets, header_.alignment);
+  listedTime_ = 0;
+  listed_ = free_;
   tablePages_.clear();
-  if (noPageSets()) return nullptr;
   std::vector<FynFreePageTable> tables;
   if (VykMsg* cause = readDirectory(tables)) return cause;
-  FynFreePages stored = free_;
   for (std::size_t set = 0; set < tables.size(); ++set) {
-    if (VykMsg* cause = readTable(set, tables[set], stored)) {
+    if (VykMsg* cause = readTable(set, tables[set])) {
       VykReportTrouble(cause);
       loseBytes(std::uint64_t{tables[set].total} * interop_.pageSets[set]);
     }
   }
   // No page may have two uses, as far as that can be seen here.
-  FynFreePages uses = stored;
+  FynFreePages uses = listed_;
   for (const FynPageId& page : tablePages_) uses.add(page);
   for (const FynPageId& page : {header_.interopPage, interop_.directoryPage, interop_.keyPage}) {
     if (page.end() <= logicalEnd_) uses.add(page);
   }
   if (const auto page = uses.join()) {
     VykReportTrouble(VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*page)));
-    loseBytes(stored.bytes());
+    loseBytes(listed_.bytes());
+    listed_ = free_;
     tablePages_.clear();
-    return nullptr;
   }
-  (haveOldReadersLeft() ? free_ : freed_) = std::move(stored);
+  listedTime_ = header_.lastCommitTime;
   return nullptr;
 }
 
-VykMsg* FynPageManager::readTable(std::size_t set, const FynFreePageTable& table, FynFreePages& stored) {
+VykMsg* FynPageManager::readTable(std::size_t set, const FynFreePageTable& table) {
   const std::uint32_t capacity = header_.freeTableCapacity;
   std::vector<VykFileOffset> offsets;
   std::vector<FynPageId> pages;
@@ -92,7 +101,7 @@ VykMsg* FynPageManager::readTable(std::size_t set, const FynFreePageTable& table
     pages.push_back(page);
   }
   if (offsets.size() != table.total) return VykError(ISS_IOP_FAILURE, set);
-  for (const VykFileOffset& offset : offsets) stored.add(set, offset);
+  for (const VykFileOffset& offset : offsets) listed_.add(set, offset);
   tablePages_.insert(tablePages_.end(), pages.begin(), pages.end());
   return nullptr;
 }
@@ -116,41 +125,48 @@ VykMsg* FynPageManager::saveFreePages() {
     if (VykMsg* failure = deallocate(old)) return failure;
   }
 
-  FynFreePages all;
-  std::vector<FynPageId> pages;
-  if (VykMsg* failure = takeTablePages(all, pages)) return failure;
+  listedTime_ = 0;  // until it is committed
+  if (VykMsg* failure = takeTablePages()) return failure;
+  std::vector<FynPageId> pages = tablePages_;
   FynPackedBuffer buffer(directory);
   for (std::size_t set = 0; set < interop_.pageSets.size(); ++set) {
     FynFreePageTable table;
-    if (VykMsg* failure = writeTable(all.pages(set), pages, table)) return failure;
+    if (VykMsg* failure = writeTable(listed_.pages(set), pages, table)) return failure;
     table.storeEntryOn(buffer);
   }
-  interop_.freeBytes = static_cast<std::uint32_t>(std::min<std::uint64_t>(all.bytes(), UINT32_MAX));
+  interop_.freeBytes = static_cast<std::uint32_t>(std::min<std::uint64_t>(listed_.bytes(), UINT32_MAX));
   return put(page, 0, directory.data(), size);
 }
 
 // Brings all free pages together and takes exactly as many pages as their lists need. Those come from the
 // very room that is listed, so each may change what is needed; one that is too much is listed itself.
-VykMsg* FynPageManager::takeTablePages(FynFreePages& all, std::vector<FynPageId>& pages) {
+VykMsg* FynPageManager::takeTablePages() {
   std::size_t tableSet = 0;
   if (VykMsg* cause = pageSetIndex(header_.freeTablePageSize, tableSet)) return cause;
+  const auto gather = [&] {
+    listed_ = free_;
+    listed_.add(freed_);
+  };
   const auto missing = [&] {
     std::size_t needed = 0;
     for (std::size_t set = 0; set < interop_.pageSets.size(); ++set)
-      needed += tableLength(all.pages(set).size());
-    return static_cast<std::ptrdiff_t>(needed) - static_cast<std::ptrdiff_t>(pages.size());
+      needed += tableLength(listed_.pages(set).size());
+    return static_cast<std::ptrdiff_t>(needed) - std::ssize(tablePages_);
   };
-  for (;;) {
-    all = free_;
-    all.add(freed_);
-    if (const auto twice = all.join()) return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*twice));
-    std::vector<FynPageId> kept = pages;
-    for (; missing() < 0; pages.pop_back()) all.add(tableSet, pages.back().offset);
-    if (missing() == 0) return nullptr;
-    pages = std::move(kept);
-    for (auto count = std::max<std::ptrdiff_t>(missing(), 1); count > 0; --count) {
-      if (VykMsg* cause = allocate(header_.freeTablePageSize, pages.emplace_back())) return cause;
+  // Most transactions need as many as there were.
+  gather();
+  std::ptrdiff_t count = std::ssize(tablePages_) + std::min<std::ptrdiff_t>(missing(), 0);
+  tablePages_.clear();
+  for (;; count = std::max<std::ptrdiff_t>(missing(), 1)) {
+    for (; count > 0; --count) {
+      if (VykMsg* cause = allocate(header_.freeTablePageSize, tablePages_.emplace_back())) return cause;
     }
+    gather();
+    if (const auto twice = listed_.join()) return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*twice));
+    const std::vector<FynPageId> taken = tablePages_;
+    for (; missing() < 0; tablePages_.pop_back()) listed_.add(tableSet, tablePages_.back().offset);
+    if (missing() == 0) return nullptr;
+    tablePages_ = taken;
   }
 }
 

@@ -11,8 +11,9 @@
 // ones from the end of the file. So a read transaction that never ends makes every write start wait, and lets
 // the file grow by all that is written. To begin one costs a few microseconds.
 //
-// Free pages are cut and joined as they are needed. For that a write transaction reads the list of all of
-// them when it starts and writes it when it is ready, which takes some milliseconds for 10,000.
+// Free pages are cut and joined as they are needed. For that a write transaction writes the list of all of
+// them when it is ready, and reads it when it starts after another object's: each takes a millisecond or so
+// for 10,000.
 //
 // After a fork the child's objects work as if they had been opened anew; a write transaction stays the
 // parent's.
@@ -198,10 +199,11 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* readDirectory(std::vector<FynFreePageTable>& tables);
   [[nodiscard]] VykMsg* tablePageAt(const VykFileOffset& offset, FynPageId& page) const;
   [[nodiscard]] VykMsg* checkFreePage(std::size_t set, const VykFileOffset& offset) const;
+  [[nodiscard]] VykMsg* findFreePages();
   [[nodiscard]] VykMsg* readFreePages();
-  [[nodiscard]] VykMsg* readTable(std::size_t set, const FynFreePageTable& table, FynFreePages& stored);
+  [[nodiscard]] VykMsg* readTable(std::size_t set, const FynFreePageTable& table);
   [[nodiscard]] VykMsg* saveFreePages();
-  [[nodiscard]] VykMsg* takeTablePages(FynFreePages& all, std::vector<FynPageId>& pages);
+  [[nodiscard]] VykMsg* takeTablePages();
   std::size_t tableLength(std::size_t freePages) const;
   [[nodiscard]] VykMsg* writeTable(std::span<const std::uint64_t> offsets, std::vector<FynPageId>& pages,
                                    FynFreePageTable& table);
@@ -230,6 +232,8 @@ class FynPageManager : public FynRoot {
   VykFileOffset physicalLength_;       // of the file
   FynFreePages free_;                  // for this transaction
   FynFreePages freed_;                 // for the next one
-  std::vector<FynPageId> tablePages_;  // that list the committed free pages
+  std::uint32_t listedTime_ = 0;       // the commit that these two belong to; 0: none
+  FynFreePages listed_;                // free for who comes after that commit
+  std::vector<FynPageId> tablePages_;  // that list them
   std::vector<unsigned char> buffer_;
 };

@@ -700,10 +700,11 @@ TEST_F(PageManager, RandomRunsKeepEveryPageAccountedFor) {
   for (const FynPageManagerLayout& layout : layouts) {
     SCOPED_TRACE(layout.alignment);
     disk.replaceFiles({});
-    auto file = make(layout, 16);
+    auto file = make(layout, 16), other = open();
     std::mt19937 random(1);
     std::map<std::uint64_t, std::pair<FynPageId, char>> committed, pages;
     for (int transaction = 0; transaction < 200; ++transaction) {
+      if (random() % 3 == 0) file.swap(other);
       ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
       for (auto changes = random() % 40; changes > 0; --changes) {
         if (pages.empty() || random() % 100 < (transaction % 40 < 20 ? 65 : 35)) {

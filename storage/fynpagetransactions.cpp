@@ -122,7 +122,7 @@ VykMsg* FynPageManager::invalidState() const {
 
 VykMsg* FynPageManager::startWrite() {
   keyPageMoved_ = false;
-  if (VykMsg* cause = readFreePages()) return cause;
+  if (VykMsg* cause = findFreePages()) return cause;
   VykMsg* cause = startShadow();
   // A block in the pool may hold what was in the shadow page before, and must not be written over it.
   pool_.reset();
@@ -193,6 +193,7 @@ VykMsg* FynPageManager::commit() {
     header_.lastCommitTime = interop_.saveTime + 1;
     return VykError(cause, ISS_PGMNGR_SAVE_SHADOW_HEADER, name_);
   }
+  listedTime_ = header_.lastCommitTime;
   endTransaction();
   return nullptr;
 }
