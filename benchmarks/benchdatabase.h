@@ -99,6 +99,46 @@ void change(sDatabase* database, Add&& add) {
   if (!sProcessTransDB(transaction) || !sCommitTransDB(transaction, nullptr)) stop("Not committed.\n");
 }
 
-inline void execute(sqlite3* database, const char* sql) {
-  if (sqlite3_exec(database, sql, nullptr, nullptr, nullptr) != SQLITE_OK) stop(sqlite3_errmsg(database));
-}
+// SQLite's full-text index of texts by their numbers, without the texts.
+class Fts5 {
+ public:
+  Fts5() {
+    sqlite3_open(path_.c_str(), &database_);
+    execute("create virtual table texts using fts5(text, content='')");
+    prepare("insert into texts(rowid, text) values (?, ?)", insert_);
+    prepare("insert into texts(texts, rowid, text) values ('delete', ?, ?)", remove_);
+  }
+  ~Fts5() {
+    sqlite3_finalize(insert_);
+    sqlite3_finalize(remove_);
+    sqlite3_close(database_);
+  }
+  Fts5(const Fts5&) = delete;
+  Fts5& operator=(const Fts5&) = delete;
+
+  sqlite3* database() const { return database_; }
+  std::int64_t fileSize() const { return static_cast<std::int64_t>(std::filesystem::file_size(path_)); }
+  void execute(const char* sql) const {
+    if (sqlite3_exec(database_, sql, nullptr, nullptr, nullptr) != SQLITE_OK) stop(sqlite3_errmsg(database_));
+  }
+  void insert(int number, const std::string& text) const { run(insert_, number, text); }
+  // The text must be the one that was inserted.
+  void remove(int number, const std::string& text) const { run(remove_, number, text); }
+
+ private:
+  void prepare(const char* sql, sqlite3_stmt*& statement) const {
+    if (sqlite3_prepare_v2(database_, sql, -1, &statement, nullptr) != SQLITE_OK)
+      stop(sqlite3_errmsg(database_));
+  }
+  void run(sqlite3_stmt* statement, int number, const std::string& text) const {
+    sqlite3_bind_int(statement, 1, number);
+    sqlite3_bind_text(statement, 2, text.data(), static_cast<int>(text.size()), SQLITE_STATIC);
+    if (sqlite3_step(statement) != SQLITE_DONE) stop(sqlite3_errmsg(database_));
+    sqlite3_reset(statement);
+  }
+
+  TemporaryDirectory directory_;
+  const std::string path_ = directory_.path("bench");
+  sqlite3* database_ = nullptr;
+  sqlite3_stmt *insert_ = nullptr, *remove_ = nullptr;
+};

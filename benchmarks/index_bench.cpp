@@ -6,18 +6,86 @@
 
 namespace {
 
-namespace fs = std::filesystem;
-
 constexpr std::int64_t megabyte = 1'000'000;
 
-void index(benchmark::State& state, const char* definition) {
+// Calls `add` with the number of each text, from 1 on, and its file, in so many transactions of `change`.
+template <typename Change, typename Add>
+void forEachText(std::size_t commits, Change&& change, Add&& add) {
+  const std::vector<std::string>& files = texts().files;
+  std::size_t next = 0;
+  for (std::size_t commit = 1; commit <= commits; ++commit) {
+    change([&](auto&&... transaction) {
+      for (const std::size_t end = files.size() * commit / commits; next < end; ++next) {
+        add(transaction..., static_cast<int>(next + 1), files[next]);
+      }
+    });
+  }
+}
+
+void addTexts(sDatabase* database, std::size_t commits) {
+  forEachText(
+      commits, [&](auto&& add) { change(database, add); },
+      [](sTRANStag* transaction, int, const std::string& file) {
+        if (!sAddFileDB(transaction, file.c_str())) stop("A file was refused.\n");
+      });
+}
+
+void addTexts(const Fts5& fts, std::size_t commits) {
+  forEachText(
+      commits,
+      [&](auto&& add) {
+        fts.execute("begin");
+        add();
+        fts.execute("commit");
+      },
+      [&](int number, const std::string& file) { fts.insert(number, contentOf(file)); });
+}
+
+void report(benchmark::State& state, std::int64_t size) {
+  state.SetBytesProcessed(state.iterations() * texts().bytes);
+  state.counters["MB"] = static_cast<double>(size) / megabyte;
+}
+
+void index(benchmark::State& state, const char* definition, std::size_t commits) {
   Client client(numberListsLine, "0");  // without lists of numbers
   std::int64_t size = 0;
   for (auto _ : state) {
     sDatabase* database = client.create(definition);
+    addTexts(database, commits);
+    state.PauseTiming();
+    size = client.fileSize();
+    client.remove(database);
+    state.ResumeTiming();
+  }
+  report(state, size);
+}
+
+void indexFts5(benchmark::State& state, std::size_t commits) {
+  std::int64_t size = 0;
+  for (auto _ : state) {
+    const Fts5 fts;
+    addTexts(fts, commits);
+    state.PauseTiming();
+    size = fts.fileSize();
+    state.ResumeTiming();
+  }
+  report(state, size);
+}
+
+// One text of seven.
+constexpr int removedStep = 7;
+
+void removeSome(benchmark::State& state) {
+  Client client(numberListsLine, "0");
+  std::int64_t size = 0;
+  for (auto _ : state) {
+    state.PauseTiming();
+    sDatabase* database = client.create("");
+    addTexts(database, 1);
+    state.ResumeTiming();
     change(database, [](sTRANStag* transaction) {
-      for (const std::string& file : texts().files) {
-        if (!sAddFileDB(transaction, file.c_str())) stop("A file was refused.\n");
+      for (int id = 1; id <= static_cast<int>(texts().files.size()); id += removedStep) {
+        if (!sDelRecordDB(transaction, id)) stop("A document stayed.\n");
       }
     });
     state.PauseTiming();
@@ -25,38 +93,26 @@ void index(benchmark::State& state, const char* definition) {
     client.remove(database);
     state.ResumeTiming();
   }
-  state.SetBytesProcessed(state.iterations() * texts().bytes);
-  state.counters["MB"] = static_cast<double>(size) / megabyte;
+  report(state, size);
 }
 
-void indexFts5(benchmark::State& state) {
-  const TemporaryDirectory directory;
-  const std::string path = directory.path("bench");
+void removeSomeFts5(benchmark::State& state) {
   std::int64_t size = 0;
   for (auto _ : state) {
-    sqlite3* database = nullptr;
-    sqlite3_open(path.c_str(), &database);
-    execute(database, "create virtual table texts using fts5(text, content=''); begin");
-    sqlite3_stmt* insert = nullptr;
-    sqlite3_prepare_v2(database, "insert into texts(rowid, text) values (?, ?)", -1, &insert, nullptr);
-    int number = 0;
-    for (const std::string& file : texts().files) {
-      const std::string text = contentOf(file);
-      sqlite3_bind_int(insert, 1, ++number);
-      sqlite3_bind_text(insert, 2, text.data(), static_cast<int>(text.size()), SQLITE_STATIC);
-      if (sqlite3_step(insert) != SQLITE_DONE) stop(sqlite3_errmsg(database));
-      sqlite3_reset(insert);
-    }
-    sqlite3_finalize(insert);
-    execute(database, "commit");
     state.PauseTiming();
-    sqlite3_close(database);
-    size = static_cast<std::int64_t>(fs::file_size(path));
-    fs::remove(path);
+    const Fts5 fts;
+    addTexts(fts, 1);
+    state.ResumeTiming();
+    fts.execute("begin");
+    for (std::size_t i = 0; i < texts().files.size(); i += removedStep) {
+      fts.remove(static_cast<int>(i + 1), contentOf(texts().files[i]));
+    }
+    fts.execute("commit");
+    state.PauseTiming();
+    size = fts.fileSize();
     state.ResumeTiming();
   }
-  state.SetBytesProcessed(state.iterations() * texts().bytes);
-  state.counters["MB"] = static_cast<double>(size) / megabyte;
+  report(state, size);
 }
 
 // All texts in one file, whose parts can be documents too.
@@ -118,13 +174,19 @@ void indexOneMore(benchmark::State& state) {
   client.remove(database);
 }
 
-BENCHMARK_CAPTURE(index, positions, "Index_Size = Standard")
+BENCHMARK_CAPTURE(index, positions, "Index_Size = Standard", 1)
     ->Name("Index/with positions")
     ->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(index, paragraphs, "Index_Size = Full")
+BENCHMARK_CAPTURE(index, paragraphs, "Index_Size = Full", 1)
     ->Name("Index/with positions and paragraphs")
     ->Unit(benchmark::kMillisecond);
-BENCHMARK(indexFts5)->Name("Index/FTS5")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(indexFts5, all, 1)->Name("Index/FTS5")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(index, commits, "Index_Size = Standard", 80)
+    ->Name("Index/in 80 commits")
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(indexFts5, commits, 80)->Name("Index/in 80 commits/FTS5")->Unit(benchmark::kMillisecond);
+BENCHMARK(removeSome)->Name("Index/remove a seventh")->Unit(benchmark::kMillisecond);
+BENCHMARK(removeSomeFts5)->Name("Index/remove a seventh/FTS5")->Unit(benchmark::kMillisecond);
 BENCHMARK(indexMany)->Name("Index/small documents")->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(indexOneMore)
     ->Name("Index/one more small document")

@@ -15,29 +15,15 @@ class Library {
     change(database, [](sTRANStag* transaction) {
       for (const std::string& file : texts().files) sAddFileDB(transaction, file.c_str());
     });
-    sqlite3_open(directory_.path("fts").c_str(), &fts);
-    execute(fts, "pragma synchronous = full; create virtual table texts using fts5(text, content=''); begin");
+    fts.execute("begin");
     int number = 0;
-    for (const std::string& file : texts().files) insert(++number, contentOf(file));
-    execute(fts, "commit");
-  }
-  ~Library() { sqlite3_close(fts); }
-
-  void insert(int number, const std::string& text) const {
-    sqlite3_stmt* statement = nullptr;
-    sqlite3_prepare_v2(fts, "insert into texts(rowid, text) values (?, ?)", -1, &statement, nullptr);
-    sqlite3_bind_int(statement, 1, number);
-    sqlite3_bind_text(statement, 2, text.data(), static_cast<int>(text.size()), SQLITE_STATIC);
-    if (sqlite3_step(statement) != SQLITE_DONE) stop(sqlite3_errmsg(fts));
-    sqlite3_finalize(statement);
+    for (const std::string& file : texts().files) fts.insert(++number, contentOf(file));
+    fts.execute("commit");
   }
 
   Client client{numberListsLine, "0"};
   sDatabase* database;
-  sqlite3* fts = nullptr;
-
- private:
-  TemporaryDirectory directory_;
+  Fts5 fts;
 };
 
 const Library& library() {
@@ -62,8 +48,9 @@ void search(benchmark::State& state, const char* query) {
 
 void searchFts5(benchmark::State& state, const char* query) {
   sqlite3_stmt* statement = nullptr;
-  sqlite3_prepare_v2(library().fts, "select rowid from texts where text match ? order by rank limit 10", -1,
-                     &statement, nullptr);
+  sqlite3_prepare_v2(library().fts.database(),
+                     "select rowid from texts where text match ? order by rank limit 10", -1, &statement,
+                     nullptr);
   sqlite3_bind_text(statement, 1, query, -1, SQLITE_STATIC);
   for (auto _ : state) {
     while (sqlite3_step(statement) == SQLITE_ROW) continue;
@@ -145,7 +132,7 @@ BENCHMARK(commit)->Name("Commit/one small document")->Unit(benchmark::kMicroseco
 
 void commitFts5(benchmark::State& state) {
   int number = 1'000'000;
-  for (auto _ : state) library().insert(++number, smallText);
+  for (auto _ : state) library().fts.insert(++number, smallText);
 }
 BENCHMARK(commitFts5)->Name("Commit/one small document/FTS5")->Unit(benchmark::kMicrosecond)->UseRealTime();
 
