@@ -41,17 +41,6 @@ bool readWords(iDB& database, std::int32_t docid, FynInterrupt& interrupt, FynDo
   return !cause;
 }
 
-FynQueryExpression anyOf(std::vector<FynFeedbackWord> words) {
-  FynQueryExpression query(FynQueryExpression::any);
-  for (FynFeedbackWord& word : words) {
-    FynQueryExpression part(FynQueryExpression::word);
-    part.text = std::move(word.text);
-    part.weight = word.weight;
-    query.parts.push_back(std::move(part));
-  }
-  return query;
-}
-
 // All words of one document that say something, as often as they stand there.
 VykMsg* wordsOf(iDB& database, std::int32_t docid, std::vector<FynFeedbackWord>& found) {
   const FynSchema& schema = database.schema();
@@ -94,17 +83,19 @@ VykMsg* resolve(FynSearcher& searcher, FynQueryExpression& query, int& left) {
   iDB& database = searcher.database();
   std::vector<FynFeedbackWord> words;
   const auto most = static_cast<std::size_t>(setting(database.schema(), SCHEMA_KEY_MaxExpandWordInclude));
-  VykMsg* cause = query.kind == FynQueryExpression::feedback
-                      ? FynFindFeedback(searcher, query.parts[0], most, words)
-                      : wordsOf(database, query.low, words);
-  if (cause) return cause;
-  FynQueryExpression resolved = anyOf(std::move(words));
-  if (query.kind == FynQueryExpression::feedback) {
-    // More than the query finds, never less: many a sentence ends with the mark that asks for it.
-    FynQueryExpression& asked = query.parts[0];
-    if (!resolved.parts.empty()) asked.weight = resolved.parts[0].weight;
-    resolved.parts.push_back(std::move(asked));
+  const bool isFeedback = query.kind == FynQueryExpression::feedback;
+  if (VykMsg* cause = isFeedback ? FynFindFeedback(searcher, query.parts[0], most, words)
+                                 : wordsOf(database, query.low, words)) {
+    return cause;
   }
+  FynQueryExpression resolved(FynQueryExpression::any);
+  for (FynFeedbackWord& word : words) {
+    FynQueryExpression& part = resolved.parts.emplace_back(FynQueryExpression::word);
+    part.text = std::move(word.text);
+    if (!isFeedback) part.weight = word.weight;  // how often the document has it
+  }
+  // More than the query finds, never less: many a sentence ends with the mark that asks for it.
+  if (isFeedback) resolved.parts.push_back(std::move(query.parts[0]));
   resolved.weight = query.weight;
   if (query.fields) resolved.setFields(*query.fields);
   query = std::move(resolved);
@@ -117,7 +108,7 @@ VykMsg* FynFindFeedback(FynSearcher& searcher, const FynQueryExpression& query, 
                         std::vector<FynFeedbackWord>& words) {
   iDB& database = searcher.database();
   FynDynArrayPointer found;
-  if (VykMsg* cause = searcher.collect(query, database.client().interrupt(), found)) return cause;
+  if (VykMsg* cause = searcher.collect(query, database.client().interrupt(), found, false)) return cause;
   const std::int32_t documents = qoDynArrayCount(*found);
   const VykPointer<FynHitList> best(new FynHitList({}, true));
   if (!best) return VykError(VYK_MEMORY);

@@ -53,12 +53,12 @@ VykMsg* FynSearcher::readQuery(std::string_view text, FynQueryParser::Mode mode,
 }
 
 VykMsg* FynSearcher::collect(const FynQueryExpression& query, FynInterrupt interrupt,
-                             FynDynArrayPointer& hits) {
+                             FynDynArrayPointer& hits, bool countsLengths) {
   if (memoryIsOf_ != database_.indexState()) memory_.forget();
   memoryIsOf_ = database_.indexState();
   FynIndexSource source(database_.index(), database_.languageSystem(), memory_, interrupt);
-  return FynCollectHits(query, FynSearchedFields(database_.settings()), source, database_.schema().postMax(),
-                        hits);
+  return FynCollectHits(query, FynSearchedFields(database_.settings()), source, countsLengths,
+                        database_.schema().postMax(), hits);
 }
 
 VykMsg* FynSearcher::findHits(std::string_view text, FynDynArrayPointer& hits) {

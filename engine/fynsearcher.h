@@ -31,7 +31,8 @@ class FynSearcher final : public std::enable_shared_from_this<FynSearcher>, priv
 
   // These need a transaction.
   VykMsg* readQuery(std::string_view text, FynQueryParser::Mode mode, FynQueryExpression& query);
-  VykMsg* collect(const FynQueryExpression& query, FynInterrupt interrupt, FynDynArrayPointer& hits);
+  VykMsg* collect(const FynQueryExpression& query, FynInterrupt interrupt, FynDynArrayPointer& hits,
+                  bool countsLengths = true);
   VykMsg* findHits(std::string_view query, FynDynArrayPointer& hits);
 
   // The first word in a text that the last `findHits` was for: see `FynFindQueryWord`.

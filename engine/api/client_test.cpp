@@ -491,6 +491,29 @@ TEST_F(ApiDatabaseTest, FindsWordsAndDocumentsThatAreLikeOthers) {
   EXPECT_EQ(sFindFuzzyWordsDB(sea, " - ", 2, 0), nullptr);
 }
 
+TEST_F(ApiDatabaseTest, AsksForMoreWithoutForgettingTheRest) {
+  sDatabase* sea = make("sea");
+  write("compass.txt", "anchor compass sextant rudder\n");
+  write("whale.txt", "whale captain krill bread\n");
+  write("bread.txt", "bread butter cheese milk\n");
+  std::string text = "whale whale whale whale harpoon harpoon harpoon\n";
+  for (int i = 0; i < 500; ++i) text += std::to_string(i) + " ";
+  write("long.txt", text);
+  add(sea, {"compass.txt", "long.txt"});
+  for (int i = 0; i < 10; ++i) add(sea, {"whale.txt"});
+  for (int i = 0; i < 100; ++i) add(sea, {"bread.txt"});
+
+  EXPECT_EQ(sExpandDB(sea, "whale", 99), 4) << messages();
+  sWORDtag word{};
+  std::string words;
+  while (sGetExpListDB(sea, &word)) words += std::string(word.word) + " ";
+  EXPECT_EQ(words, "WHALE CAPTAIN KRILL HARPOON ") << "what says most about whales is long";
+  unsigned docid = 0;
+  EXPECT_EQ(sSearchDB(sea, "whale! or anchor or compass or sextant or rudder", 1), 12);
+  EXPECT_EQ(sGetHitDocidDB(sea, &docid), sea);
+  EXPECT_EQ(docid, 1) << "it has all other words";
+}
+
 TEST_F(ApiDatabaseTest, SortsByFieldsAndReplacesByKey) {
   sDatabase* sea = make("sea", "text (DS)\nname (DS)\nnumber (DSK)\n");
   const auto document = [](const std::string& name, const std::string& number, const std::string& text) {

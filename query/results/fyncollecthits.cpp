@@ -7,7 +7,7 @@
 
 namespace {
 
-VykMsg* collect(FynQueryNode& root, FynQuerySource& source, FynDynArrayWriter& hits) {
+VykMsg* collect(FynQueryNode& root, FynQuerySource& source, bool countsLengths, FynDynArrayWriter& hits) {
   const FynDocumentLengths* lengths = nullptr;
   std::optional<FynScorer> scorer;
   for (std::int32_t most = FynDocumentWalk::highest;; most = root.document() - 1) {
@@ -26,20 +26,20 @@ VykMsg* collect(FynQueryNode& root, FynQuerySource& source, FynDynArrayWriter& h
     if (!hit) return VykError(VYK_MEMORY);
     hit->document = static_cast<std::uint32_t>(document);
     hit->flag = 0;
-    hit->score = scorer->score(sum, lengths->of(document));
+    hit->score = scorer->score(sum, countsLengths ? lengths->of(document) : 0);
   }
 }
 
 }  // namespace
 
 VykMsg* FynCollectHits(const FynQueryExpression& query, const FynFieldSet& fields, FynQuerySource& source,
-                       std::int32_t mostInMemory, FynDynArrayPointer& hits) {
+                       bool countsLengths, std::int32_t mostInMemory, FynDynArrayPointer& hits) {
   FynQueryNode::Owner root;
   VykMsg* cause = FynMakeQueryNode(query, fields, source, root);
   // Memory that isn't used would be cleared all the same.
   const std::int64_t expected = std::clamp<std::int64_t>(root ? root->cost() : 0, 1, mostInMemory / 4);
   FynDynArrayWriter writer(sizeof(FynHit), static_cast<std::int32_t>(expected), mostInMemory);
-  if (!cause && root) cause = collect(*root, source, writer);
+  if (!cause && root) cause = collect(*root, source, countsLengths, writer);
   if (cause && cause->errorCode() != VYK_INTERRUPT) return cause;
   hits = writer.detach();
   return hits ? nullptr : VykError(VYK_MEMORY);
