@@ -136,6 +136,8 @@ TEST_F(QueryAnswers, AreTheDocumentsThatFit) {
       {"whale and not the", "5 2 1"},
       {"not unicorn or whale", "5 4 3 2 1"},
       {"whale not (not white)", "5 1"},
+      {"not not whale", "5 2 1"},
+      {"white not not not whale", "3"},
       {"white same the same whale", "5 1"},
       {"whale w/1 * near/3 white", "5"},
       {"(not white) notsame whale", "4 2"},

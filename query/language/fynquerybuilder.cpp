@@ -129,6 +129,8 @@ void FynQueryBuilder::add(Group& group, Item item) {
     FynQueryExpression feedback(FynQueryExpression::feedback);
     feedback.parts.push_back(std::move(operand));
     operand = std::move(feedback);
+  } else if (item.code == fynNot && !group.items.empty() && group.items.back().code == fynNot) {
+    group.items.pop_back();  // not not whale
   } else {
     group.items.push_back(std::move(item));
   }
