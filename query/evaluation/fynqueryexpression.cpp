@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "index/fynterm.h"
-
 namespace {
 
 constexpr std::int32_t wordsOfAParagraph = 20;
@@ -56,7 +54,7 @@ class Maker {
       }
       case FynQueryExpression::word:
       case FynQueryExpression::words:
-        message = makeTerm(query, withPlaces, part.node);
+        message = makeTerm(query, query.matcher.get(), withPlaces, part.node);
         break;
       case FynQueryExpression::range:
         message = makeRange(query, withPlaces, part.node);
@@ -96,12 +94,13 @@ class Maker {
   }
 
  private:
-  VykMsg* makeTerm(const FynQueryExpression& query, bool withPlaces, FynQueryNode::Owner& node) {
+  VykMsg* makeTerm(const FynQueryExpression& query, FynTermMatcher* matcher, bool withPlaces,
+                   FynQueryNode::Owner& node) {
     const FynFieldSet& fields = query.fields ? *query.fields : fields_;
     FynOccurrences::Owner found;
     VykMsg* message = query.kind == FynQueryExpression::word
                           ? source_.findWord(query.text, found)
-                          : source_.findWords(*query.matcher, fields, withPlaces, found);
+                          : source_.findWords(*matcher, fields, withPlaces, found);
     if (found) node = std::make_unique<FynTermNode>(std::move(found), fields, source_.total());
     return message;
   }
@@ -118,10 +117,9 @@ class Maker {
             {std::make_unique<FynRangeNode>(std::move(numbers), query.low, query.high, source_.total())});
       }
     }
-    // Larger numbers stand in the dictionary only.
-    if (operands.empty() || query.high > fynMostListed) {
+    if (FynTermMatcher* matcher = (operands.empty() ? query.matcher : query.unlisted).get()) {
       FynQueryNode::Owner words;
-      if (VykMsg* message = makeTerm(query, withPlaces, words)) return message;
+      if (VykMsg* message = makeTerm(query, matcher, withPlaces, words)) return message;
       if (words) operands.push_back({std::move(words)});
     }
     if (!operands.empty()) {

@@ -21,7 +21,8 @@ struct FynQueryExpression {
     everything,  // every document
     word,        // `text`, as it stands in the dictionary
     words,       // all that the matcher takes, as if they were one
-    range,       // the same; where there are lists of numbers these answer it: from `low` to `high`
+    range,       // the same; where there are lists of numbers these answer it, from `low` to `high`, and
+                 // `unlisted` takes the numbers that are in none
     savedHits,
     // These two give way to words before the query is answered: those that stand out in the best documents
     // that the part finds, and those of document `low`.
@@ -42,7 +43,7 @@ struct FynQueryExpression {
   std::optional<FynFieldSet> fields;  // of a leaf; those that are searched where none are given
   std::size_t limited = 0;            // the first parts, whose leaves have fields already
   std::string text;
-  std::shared_ptr<FynTermMatcher> matcher;
+  std::shared_ptr<FynTermMatcher> matcher, unlisted;
   std::int32_t low = 0, high = 0;
   FynDynArrayPointer hits;
 

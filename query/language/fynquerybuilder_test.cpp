@@ -36,6 +36,7 @@ std::string show(const FynQueryExpression& query) {
       break;
     case FynQueryExpression::range:
       text = std::to_string(query.low) + ".." + std::to_string(query.high);
+      if (query.unlisted) text += query.unlisted->matches("999999999") ? "?" : "+";
       break;
     case FynQueryExpression::savedHits:
       return "hits";
@@ -113,8 +114,8 @@ TEST_F(QueryBuilder, LimitsWordsToFields) {
 }
 
 TEST_F(QueryBuilder, ComparesFields) {
-  expect({{"date > 5", "6..2147483647:3"},
-          {"date >= 5", "5..2147483647:3"},
+  expect({{"date > 5", "6..2147483647+:3"},
+          {"date >= 5", "5..2147483647+:3"},
           {"5 > date", "0..4:3"},
           {"1990 <= date < 1995", "1990..1994:3"},
           {"date = 7", "0000000007:3"},

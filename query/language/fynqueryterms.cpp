@@ -230,6 +230,11 @@ VykMsg* FynQueryTerms::makeComparison(const Comparison& comparison, const Group&
     const std::int64_t high = numberOf(comparison.high, INT32_MAX) - !comparison.high.isInside;
     expression.low = static_cast<std::int32_t>(std::min<std::int64_t>(low, INT32_MAX));
     expression.high = static_cast<std::int32_t>(std::min<std::int64_t>(high, INT32_MAX));
+    if (high > fynMostListed) {
+      const FynKeyRangeMatcher::Bound listed = {std::to_string(fynMostListed), false};
+      expression.unlisted = std::make_shared<FynKeyRangeMatcher>(
+          languageSystem_, low > fynMostListed ? comparison.low : listed, comparison.high);
+    }
   }
   return nullptr;
 }
