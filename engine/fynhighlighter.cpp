@@ -20,31 +20,29 @@ VykMsg* FynHighlighter::create(FynSearcher& searcher, std::string_view query, bo
 }
 
 const FynHighlighter::Highlights* FynHighlighter::inDocument(std::int32_t docid,
-                                                             FynDocumentWords::Fields fields,
-                                                             bool displaysAll) {
+                                                             const FynDocumentWords::Options& options) {
   const std::shared_ptr<iDB> database = openDatabase();
   if (!database) return nullptr;
   const FynReading reading(*database);
   if (!reading) return nullptr;
-  const std::string text = std::to_string(docid) + (displaysAll ? "+" : "-") + std::to_string(fields) + "/" +
-                           std::to_string(database->indexState());
-  if (text == text_) return &highlights_;
-  return read(*database, database->openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL"), fields,
-              displaysAll, text);
+  const std::string text = std::to_string(docid) + '\0' + std::to_string(database->indexState());
+  if (text == text_ && options == options_) return &highlights_;
+  return read(*database, database->openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL"), options,
+              text);
 }
 
 const FynHighlighter::Highlights* FynHighlighter::inFile(std::string_view name,
-                                                         FynDocumentWords::Fields fields, bool readsAnew) {
+                                                         const FynDocumentWords::Options& options,
+                                                         bool readsAnew) {
   const std::shared_ptr<iDB> database = openDatabase();
   if (!database) return nullptr;
-  const std::string text = std::string(name) + '/' + std::to_string(fields);
-  if (text == text_ && !readsAnew) return &highlights_;
+  if (name == text_ && options == options_ && !readsAnew) return &highlights_;
   FynRecordKeys keys(&database->handler());
   if (!keys.setCntnr(std::string(name) + '\0') || !FynRecordClass::FindRecordClass(database.get(), keys)) {
     return nullptr;
   }
   return read(*database, database->openRecordView(keys, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL", 0),
-              fields, true, text);
+              options, name);
 }
 
 std::shared_ptr<iDB> FynHighlighter::openDatabase() const {
@@ -55,14 +53,16 @@ std::shared_ptr<iDB> FynHighlighter::openDatabase() const {
 
 // After a failure there is nothing, and the next call tries again.
 const FynHighlighter::Highlights* FynHighlighter::read(iDB& database, const FynView& view,
-                                                       FynDocumentWords::Fields fields, bool displaysAll,
-                                                       const std::string& text) {
+                                                       const FynDocumentWords::Options& options,
+                                                       std::string_view text) {
   highlights_.clear();
   text_.clear();
   if (!view) return nullptr;
-  FynDocumentWords words(database, {fields, keepStopWords_, displaysAll}, [this](std::string_view word) {
-    return queryWords_.has(word) ? FynDocumentWords::keep : FynDocumentWords::pass;
-  });
+  FynDocumentWords words(database,
+                         {options.fields, options.keepStopWords || keepStopWords_, options.displaysAll},
+                         [this](std::string_view word) {
+                           return queryWords_.has(word) ? FynDocumentWords::keep : FynDocumentWords::pass;
+                         });
   FynInterrupt interrupt = database.client().interrupt();
   std::vector<const FynDocumentWords::Word*> found;
   VykMsg* cause = words.read(*view.as<FynTextLinesMixin>(), &interrupt);
@@ -75,6 +75,7 @@ const FynHighlighter::Highlights* FynHighlighter::read(iDB& database, const FynV
     return nullptr;
   }
   for (const FynDocumentWords::Word* word : found) highlights_.push_back({word->place, word->textPlace});
+  options_ = options;
   if (!isInterrupted) text_ = text;
   return &highlights_;
 }

@@ -24,19 +24,20 @@ class FynHighlighter {
 
   // In the order of the text. They stand until the next call, which may ask for the same ones again at no
   // cost. Null, and a message, when the text can't be read, or when the database was closed.
-  const Highlights* inDocument(std::int32_t docid, FynDocumentWords::Fields fields, bool displaysAll);
-  const Highlights* inFile(std::string_view name, FynDocumentWords::Fields fields, bool readsAnew);
+  const Highlights* inDocument(std::int32_t docid, const FynDocumentWords::Options& options = {});
+  const Highlights* inFile(std::string_view name, const FynDocumentWords::Options& options, bool readsAnew);
 
  private:
   FynHighlighter() = default;
   std::shared_ptr<iDB> openDatabase() const;
-  const Highlights* read(iDB& database, const FynView& view, FynDocumentWords::Fields fields,
-                         bool displaysAll, const std::string& text);
+  const Highlights* read(iDB& database, const FynView& view, const FynDocumentWords::Options& options,
+                         std::string_view text);
 
   std::weak_ptr<iDB> database_;
   FynQueryExpression query_;
   FynQueryWords queryWords_;
   bool keepStopWords_ = false;
   std::string text_;  // what the highlights are of; empty for none
+  FynDocumentWords::Options options_;
   Highlights highlights_;
 };

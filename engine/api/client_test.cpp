@@ -364,6 +364,10 @@ TEST_F(ApiDatabaseTest, MarksTheWordsOfQueriesInDocuments) {
   };
   EXPECT_EQ(places(sGetDocHighlights(highlighter, 1, 0, found, 0, 9)), "0:2+5=2 1:8+5=21 2:0+5=27 2:9+5=36 ");
   EXPECT_EQ(places(sGetDocHighlights(highlighter, 1, 0, found, 3, 9)), "2:9+5=36 ");
+  sHighlighter* stopWords = sCreateHighlighterDB(sea, "an*", 0);
+  EXPECT_EQ(places(sGetDocHighlights(stopWords, 1, 0, found, 0, 9)), "");
+  EXPECT_EQ(places(sGetDocHighlights(stopWords, 1, 0x40, found, 0, 9)), "1:0+3=13 ");
+  EXPECT_EQ(sFreeHighlighter(stopWords), 0);
   write("two.txt", "and whales\n");
   EXPECT_EQ(places(sGetFileHighlights(highlighter, "two.txt", 0, found, 0, 9)), "0:4+6=4 ") << messages();
   EXPECT_EQ(sGetFileHighlights(highlighter, "missing.txt", 0, found, 0, 9), -1);

@@ -454,8 +454,8 @@ int sLocateDocHitsDB(sDatabase* database, int docid, int field, int unused, int 
 
 /*
  * A highlighter finds the words of any query, also in files that are not in the database. The flags: 0 for
- * the fields that are indexed, 1 for all, 2 for those that are displayed; 0x80 counts the lines of every
- * field as displayed.
+ * the fields that are indexed, 1 for all, 2 for those that are displayed; with 0x40 stop words of the text
+ * are words like others; 0x80 counts the lines of every field as displayed.
  */
 typedef struct sHighlighter sHighlighter;
 typedef struct sHIGHLIGHTtag {

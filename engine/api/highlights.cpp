@@ -14,14 +14,19 @@ namespace {
 
 using Highlight = FynHighlighter::Highlight;
 
-constexpr int fieldsMask = 0x0f, displaysAllFlag = 0x80;
+constexpr int fieldsMask = 0x0f, keepStopWordsFlag = 0x40, displaysAllFlag = 0x80;
+
+FynDocumentWords::Options optionsOf(int flags) {
+  return {static_cast<FynDocumentWords::Fields>(flags & fieldsMask), (flags & keepStopWordsFlag) != 0,
+          (flags & displaysAllFlag) != 0};
+}
 
 // What the last search of the database found in a document; null without one, with that message.
 const FynHighlighter::Highlights* hitsIn(FynClientDatabase& database, int docid, std::int32_t message) {
   const FynReading reading(database);
   FynHighlighter* highlighter = database.hitHighlighter();
   if (!highlighter) database.handler().internal(message);
-  return highlighter ? highlighter->inDocument(docid, FynDocumentWords::indexedFields, false) : nullptr;
+  return highlighter ? highlighter->inDocument(docid) : nullptr;
 }
 
 // Copies a part of a list that the caller has room for: how many that are.
@@ -119,8 +124,7 @@ int sGetDocHighlights(sHighlighter* handle, int docid, int flags, sHIGHLIGHTtag*
                       int most) {
   return FynCall(-1, [&] {
     if (!handle) return -1;
-    const auto fields = static_cast<FynDocumentWords::Fields>(flags & fieldsMask);
-    const auto* found = handle->highlighter->inDocument(docid, fields, (flags & displaysAllFlag) != 0);
+    const auto* found = handle->highlighter->inDocument(docid, optionsOf(flags));
     return copyPart(found, target, first, most, highlightOf);
   });
 }
@@ -129,8 +133,8 @@ int sGetFileHighlights(sHighlighter* handle, const char* file, int flags, sHIGHL
                        int most) {
   return FynCall(-1, [&] {
     if (!handle || !file) return -1;
-    const auto fields = static_cast<FynDocumentWords::Fields>(flags & fieldsMask);
-    return copyPart(handle->highlighter->inFile(file, fields, first == 0), target, first, most, highlightOf);
+    const auto* found = handle->highlighter->inFile(file, optionsOf(flags | displaysAllFlag), first == 0);
+    return copyPart(found, target, first, most, highlightOf);
   });
 }
 

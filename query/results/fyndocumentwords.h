@@ -27,6 +27,7 @@ class FynDocumentWords {
     Fields fields = indexedFields;
     bool keepStopWords = false;
     bool displaysAll = false;  // every line counts as displayed
+    bool operator==(const Options&) const = default;
   };
   struct Word {
     std::string text;  // as the index has it
