@@ -316,7 +316,7 @@ FynSavedHitsNode::FynSavedHitsNode(FynDynArrayPointer hits, const FynDocumentLen
   while (const auto* hit = static_cast<const FynHit*>(reader.next())) {
     best_ = std::max<std::int64_t>(best_, hit->score);
   }
-  best_ *= FynScorer::divisor(0);
+  best_ *= lengths.usualDivisor();
 }
 
 VykMsg* FynSavedHitsNode::find(std::int32_t most) {
@@ -333,7 +333,7 @@ VykMsg* FynSavedHitsNode::find(std::int32_t most) {
 }
 
 VykMsg* FynSavedHitsNode::score(std::int64_t& score) {
-  score = score_ * FynScorer::divisor(lengths_.of(document_));
+  score = score_ * lengths_.divisor(document_);
   return nullptr;
 }
 

@@ -29,14 +29,8 @@ bool isLogarithmic(std::int32_t mode) {
   return mode == 2 || mode == 3;
 }
 
-// Small numbers divide several times as fast.
-std::int64_t quotient(std::int64_t number, std::int64_t divisor) {
-  if (((number | divisor) >> 32) != 0) return number / divisor;
-  return static_cast<std::uint32_t>(number) / static_cast<std::uint32_t>(divisor);
-}
-
-std::int32_t lengthDivisor(std::int32_t length) {
-  return qoLog2x100(static_cast<std::uint32_t>(length < 1 ? usualLength : length)) + 1;
+std::int16_t divisorOf(std::int32_t length) {
+  return static_cast<std::int16_t>(qoLog2x100(static_cast<std::uint32_t>(length)) + 1);
 }
 
 }  // namespace
@@ -68,12 +62,15 @@ FynTermWeights::FynTermWeights(std::int32_t postings, std::int32_t total) {
   }
 }
 
+FynDocumentLengths::FynDocumentLengths()
+    : areCounted_(FynSystemNumber(scoringLine, 0) > 1), usual_(areCounted_ ? divisorOf(usualLength) : 1) {}
+
 std::int32_t FynDocumentLengths::newest(std::int32_t most) const {
   std::size_t place = std::min(static_cast<std::size_t>(std::max(most, 0)) + 1, blocks_.size() * blockSize);
   while (place-- > 0) {
     if (!blocks_[place / blockSize]) {
       place -= place % blockSize;
-    } else if (lengthOf(static_cast<std::int32_t>(place)) >= 0) {
+    } else if (known(static_cast<std::int32_t>(place)) > 0) {
       return static_cast<std::int32_t>(place);
     }
   }
@@ -84,28 +81,14 @@ void FynDocumentLengths::set(std::int32_t document, std::int32_t length) {
   const auto place = static_cast<std::size_t>(document);
   if (place / blockSize >= blocks_.size()) blocks_.resize(place / blockSize + 1);
   std::unique_ptr<Block>& block = blocks_[place / blockSize];
-  if (!block) {
-    block = std::make_unique<Block>();
-    block->fill(-1);
-  }
-  std::int32_t& known = (*block)[place % blockSize];
-  count_ += known < 0;
-  known = length;
+  if (!block) block = std::make_unique<Block>();
+  std::int16_t& divisor = (*block)[place % blockSize];
+  count_ += divisor == 0;
+  divisor = areCounted_ && length > 0 ? divisorOf(length) : usual_;
 }
 
-FynScorer::FynScorer(std::int64_t best)
-    : scale_(FynSystemNumber(bestScoreLine, 0)), countsLength_(FynSystemNumber(scoringLine, 0) > 1) {
+FynScorer::FynScorer(std::int64_t best) : scale_(FynSystemNumber(bestScoreLine, 0)) {
   if (best < 1) best = scale_;
-  normaliser_ = std::max<std::int64_t>(best / (qoLog2x100(usualLength) + 1), 1);
+  normaliser_ = std::max<std::int64_t>(best / divisorOf(usualLength), 1);
   if (FynSystemNumber(scoringLine, 0) != 2) scale_ = normaliser_ = 1;
-}
-
-std::int32_t FynScorer::divisor(std::int32_t length) {
-  return FynSystemNumber(scoringLine, 0) > 1 ? lengthDivisor(length) : 1;
-}
-
-std::uint16_t FynScorer::score(std::int64_t sum, std::int32_t length) const {
-  if (countsLength_) sum = quotient(sum, lengthDivisor(length));
-  sum = quotient(sum * scale_, normaliser_);
-  return static_cast<std::uint16_t>(std::clamp<std::int64_t>(sum, 1, UINT16_MAX));
 }

@@ -36,31 +36,36 @@ class FynTermWeights {
   std::int32_t last_ = 0;
 };
 
-// How many words each document has, by its id; 0 for one that is not known. Applications may choose ids that
-// lie far apart: what has no document takes next to no room, and no time to go over.
+// What the length of each document divides its score by. Applications may choose ids that lie far apart: what
+// has no document takes next to no room, and no time to go over.
 class FynDocumentLengths {
  public:
-  // Whether it is in the index. Older indexes don't know any.
-  bool has(std::int32_t document) const { return blocks_.empty() || lengthOf(document) >= 0; }
-  std::int32_t of(std::int32_t document) const { return std::max(lengthOf(document), 0); }
+  FynDocumentLengths();
+
+  // 0 for a document that isn't in the index. Older indexes don't know any, and all have the usual length.
+  std::int32_t divisor(std::int32_t document) const { return blocks_.empty() ? usual_ : known(document); }
+  std::int32_t usualDivisor() const { return usual_; }
   std::int32_t count() const { return count_; }
   // The highest known id up to `most`; 0 when there is none.
   std::int32_t newest(std::int32_t most) const;
+  // In words; 0 where nobody knows it.
   void set(std::int32_t document, std::int32_t length);
 
  private:
   static constexpr std::size_t blockSize = 1024;
-  using Block = std::array<std::int32_t, blockSize>;  // -1 where there is no document
+  using Block = std::array<std::int16_t, blockSize>;
 
-  std::int32_t lengthOf(std::int32_t document) const {
+  std::int32_t known(std::int32_t document) const {
     const auto place = static_cast<std::size_t>(document);
-    if (place / blockSize >= blocks_.size()) return -1;
+    if (place / blockSize >= blocks_.size()) return 0;
     const Block* block = blocks_[place / blockSize].get();
-    return block ? (*block)[place % blockSize] : -1;
+    return block ? (*block)[place % blockSize] : 0;
   }
 
   std::vector<std::unique_ptr<Block>> blocks_;
   std::int32_t count_ = 0;
+  bool areCounted_;
+  std::int16_t usual_;
 };
 
 class FynScorer {
@@ -68,12 +73,18 @@ class FynScorer {
   // `best` is the most that the query can give.
   explicit FynScorer(std::int64_t best);
 
-  // The score of a hit, from 1 to 65535.
-  std::uint16_t score(std::int64_t sum, std::int32_t length) const;
-  // What a sum is divided by in a document of that length; one below 1 counts as 300.
-  static std::int32_t divisor(std::int32_t length);
+  // The score of a hit, from 1 to 65535. The divisor is that of the document's length.
+  std::uint16_t score(std::int64_t sum, std::int32_t divisor) const {
+    sum = quotient(quotient(sum, divisor) * scale_, normaliser_);
+    return static_cast<std::uint16_t>(std::clamp<std::int64_t>(sum, 1, UINT16_MAX));
+  }
 
  private:
+  // Small numbers divide several times as fast.
+  static std::int64_t quotient(std::int64_t number, std::int64_t divisor) {
+    if (((number | divisor) >> 32) != 0) return number / divisor;
+    return static_cast<std::uint32_t>(number) / static_cast<std::uint32_t>(divisor);
+  }
+
   std::int64_t scale_, normaliser_;  // 1 where the best doesn't count
-  bool countsLength_;
 };

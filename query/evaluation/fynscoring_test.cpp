@@ -58,15 +58,31 @@ TEST(Scoring, WeighsWordsByTheirRarity) {
 TEST(Scoring, ScoresHitsWithinTheirRange) {
   {
     const Settings settings({{scoringLine, "3"}});
-    EXPECT_EQ(FynScorer(1).score(8170, 300), 10);
-    EXPECT_EQ(FynScorer(1).score(8170, 0), 10);
-    EXPECT_EQ(FynScorer(1).score(1, 300), 1) << "what was found is a hit";
+    EXPECT_EQ(FynScorer(1).score(8170, 817), 10);
+    EXPECT_EQ(FynScorer(1).score(1, 817), 1) << "what was found is a hit";
     EXPECT_EQ(FynScorer(1).score(std::int64_t{1} << 40, 1), 65535);
   }
   const Settings settings({{scoringLine, "2"}, {bestScoreLine, "1000"}});
   const FynScorer scorer(817 * 50);
-  EXPECT_EQ(scorer.score(817 * 50, 300), 1000) << "the best document of the usual length";
-  EXPECT_EQ(scorer.score(817 * 25, 300), 500);
+  EXPECT_EQ(scorer.score(817 * 50, 817), 1000) << "the best document of the usual length";
+  EXPECT_EQ(scorer.score(817 * 25, 817), 500);
+}
+
+TEST(Scoring, DividesByTheLengthsOfDocuments) {
+  const struct {
+    const char* mode;
+    std::int32_t usual, longer;
+  } cases[] = {{"0", 1, 1}, {"2", 817, 1201}, {"3", 817, 1201}};
+  for (const auto& [mode, usual, longer] : cases) {
+    const Settings settings({{scoringLine, mode}});
+    FynDocumentLengths lengths;
+    EXPECT_EQ(lengths.divisor(7), usual) << "an older index knows none";
+    lengths.set(7, 0);
+    lengths.set(5000, 4096);
+    EXPECT_EQ(lengths.divisor(7), usual) << mode;
+    EXPECT_EQ(lengths.divisor(5000), longer) << mode;
+    for (const std::int32_t none : {6, 1500, 5001, 9000}) EXPECT_EQ(lengths.divisor(none), 0) << none;
+  }
 }
 
 }  // namespace

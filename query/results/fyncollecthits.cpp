@@ -18,15 +18,15 @@ VykMsg* collect(FynQueryNode& root, FynQuerySource& source, bool countsLengths, 
       if (VykMsg* cause = source.lengths(lengths)) return cause;
       scorer.emplace(root.best());
     }
-    // What is left of the postings of a removed document finds nothing.
-    if (!lengths->has(document)) continue;
+    const std::int32_t divisor = lengths->divisor(document);
+    if (divisor == 0) continue;  // what is left of the postings of a removed document finds nothing
     std::int64_t sum = 0;
     if (VykMsg* cause = root.score(sum)) return cause;
     auto* hit = hits.extend<FynHit>();
     if (!hit) return VykError(VYK_MEMORY);
     hit->document = static_cast<std::uint32_t>(document);
     hit->flag = 0;
-    hit->score = scorer->score(sum, countsLengths ? lengths->of(document) : 0);
+    hit->score = scorer->score(sum, countsLengths ? divisor : lengths->usualDivisor());
   }
 }
 
