@@ -57,6 +57,7 @@ enum FynSystemLine : int {
   stopWordFileLine = 81,        // for tokenizers of earlier versions
   growthLine = 82,              // the nth place of a word in a document adds this / 2n percent to its weight
   mostCountedLine = 83,         // places that count, 1 to 19
+  lengthsLine = 84,             // switch: long documents need more for the same score
   needsPasswordLine = 87,       // message: database
   queryFileLine = 89,           // temporary file for the queries of the history; the name ends with XXXXXX
   staysOpenLine = 91,           // message: database

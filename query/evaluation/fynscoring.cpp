@@ -63,7 +63,8 @@ FynTermWeights::FynTermWeights(std::int32_t postings, std::int32_t total) {
 }
 
 FynDocumentLengths::FynDocumentLengths()
-    : areCounted_(FynSystemNumber(scoringLine, 0) > 1), usual_(areCounted_ ? divisorOf(usualLength) : 1) {}
+    : usual_(FynSystemNumber(scoringLine, 0) > 1 ? divisorOf(usualLength) : 1),
+      areCounted_(usual_ > 1 && FynSystemYes(lengthsLine)) {}
 
 std::int32_t FynDocumentLengths::newest(std::int32_t most) const {
   std::size_t place = std::min(static_cast<std::size_t>(std::max(most, 0)) + 1, blocks_.size() * blockSize);

@@ -64,8 +64,8 @@ class FynDocumentLengths {
 
   std::vector<std::unique_ptr<Block>> blocks_;
   std::int32_t count_ = 0;
-  bool areCounted_;
   std::int16_t usual_;
+  bool areCounted_;
 };
 
 class FynScorer {

@@ -70,11 +70,11 @@ TEST(Scoring, ScoresHitsWithinTheirRange) {
 
 TEST(Scoring, DividesByTheLengthsOfDocuments) {
   const struct {
-    const char* mode;
+    const char *mode, *areCounted;
     std::int32_t usual, longer;
-  } cases[] = {{"0", 1, 1}, {"2", 817, 1201}, {"3", 817, 1201}};
-  for (const auto& [mode, usual, longer] : cases) {
-    const Settings settings({{scoringLine, mode}});
+  } cases[] = {{"0", "Y", 1, 1}, {"2", "Y", 817, 1201}, {"3", "Y", 817, 1201}, {"2", "N", 817, 817}};
+  for (const auto& [mode, areCounted, usual, longer] : cases) {
+    const Settings settings({{scoringLine, mode}, {lengthsLine, areCounted}});
     FynDocumentLengths lengths;
     EXPECT_EQ(lengths.divisor(7), usual) << "an older index knows none";
     lengths.set(7, 0);
