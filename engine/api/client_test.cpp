@@ -518,6 +518,27 @@ TEST_F(ApiDatabaseTest, AsksForMoreWithoutForgettingTheRest) {
   EXPECT_EQ(docid, 1) << "it has all other words";
 }
 
+class SumsOfWeightsTest : public ApiDatabaseTest {
+ protected:
+  SumsOfWeightsTest() : ApiDatabaseTest({{scoringLine, "0"}}) {}
+};
+
+TEST_F(SumsOfWeightsTest, CountTheWordsOfAPatternButNotTheFormsOfAWord) {
+  sDatabase* sea = make("sea");
+  write("whale.txt", "whale whales whaler\n");
+  add(sea, {"whale.txt"});
+  const struct {
+    const char* query;
+    int score;
+  } cases[] = {{"whale", 200}, {"whale+", 204}, {"whal*", 600}, {"~whale", 600}, {"whale or whaler", 400}};
+  for (const auto& [query, expected] : cases) {
+    int score = 0;
+    EXPECT_EQ(sSearchDB(sea, query, 1), 1) << query;
+    EXPECT_EQ(sBarDB(sea, &score, 1), 1);
+    EXPECT_EQ(score, expected) << query;
+  }
+}
+
 TEST_F(ApiDatabaseTest, SortsByFieldsAndReplacesByKey) {
   sDatabase* sea = make("sea", "text (DS)\nname (DS)\nnumber (DSK)\n");
   const auto document = [](const std::string& name, const std::string& number, const std::string& text) {

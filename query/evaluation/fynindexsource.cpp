@@ -93,14 +93,13 @@ VykMsg* FynIndexSource::findEveryDocument(Owner& found) {
   return message;
 }
 
-VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fields, bool withPlaces,
-                                  Owner& found) {
+VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fields, bool areApart,
+                                  std::vector<Owner>& found) {
   std::string low, high;
   if (VykMsg* message = matcher.keyBounds(low, high)) return message;
   std::string_view key, value;
   if (VykMsg* message = index_.find(low, value)) return message;
-  std::vector<Owner> words;
-  std::unique_ptr<FynOccurrenceCounts> counts;  // of two words or more, unless somebody needs their places
+  std::unique_ptr<FynOccurrenceCounts> counts;  // of two words or more, unless somebody needs them apart
   FynTextBuffer word;
   int untilQuestion = keysBetweenQuestions;
   VykMsg* message = index_.current(key, value);
@@ -115,27 +114,21 @@ VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fi
     if (VykMsg* failure = languageSystem_.textFromKey(key, word)) return failure;
     if (!matcher.matches(word.view())) continue;
     VykMsg* failure = nullptr;
-    if (withPlaces || words.empty()) {
-      failure = open(value, words.emplace_back());
-      if (!failure && words.size() == mostLists_) failure = gather(words, fields);
+    if (areApart || found.empty()) {
+      failure = open(value, found.emplace_back());
+      if (!failure && found.size() == mostLists_) failure = gather(found, fields);
     } else {
       if (!counts) {
         counts = std::make_unique<FynOccurrenceCounts>(fields);
-        failure = counts->add(*words[0]);
+        failure = counts->add(*found[0]);
       }
       if (!failure) failure = addTo(*counts, value);
     }
     if (failure && failure->errorCode() != VYK_INTERRUPT) return failure;
     isCutShort_ = failure != nullptr;
   }
-  if (message || words.empty()) return message;
-  if (counts) {
-    found = std::move(counts);
-  } else {
-    found =
-        words.size() == 1 ? std::move(words[0]) : std::make_unique<FynMergedOccurrences>(std::move(words));
-  }
-  return nullptr;
+  if (counts) found[0] = std::move(counts);
+  return message;
 }
 
 VykMsg* FynIndexSource::addTo(FynOccurrenceCounts& counts, std::string_view value) {

@@ -34,8 +34,8 @@ class FynIndexSource : public FynQuerySource {
 
   std::int32_t total() const override { return index_.total(); }
   VykMsg* findWord(const std::string& word, Owner& found) override;
-  VykMsg* findWords(FynTermMatcher& matcher, const FynFieldSet& fields, bool withPlaces,
-                    Owner& found) override;
+  VykMsg* findWords(FynTermMatcher& matcher, const FynFieldSet& fields, bool areApart,
+                    std::vector<Owner>& found) override;
   VykMsg* findNumbers(std::uint8_t field, Owner& found) override;
   VykMsg* findEveryDocument(Owner& found) override;
   VykMsg* lengths(const FynDocumentLengths*& lengths) override { return memory_.lengths(index_, lengths); }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/fynhost.h"
+
 namespace {
 
 constexpr std::int32_t wordsOfAParagraph = 20;
@@ -53,8 +55,10 @@ class Maker {
         break;
       }
       case FynQueryExpression::word:
+        message = makeWord(query, part.node);
+        break;
       case FynQueryExpression::words:
-        message = makeTerm(query, query.matcher.get(), withPlaces, part.node);
+        message = makeWords(query, *query.matcher, withPlaces, part.node);
         break;
       case FynQueryExpression::range:
         message = makeRange(query, withPlaces, part.node);
@@ -94,15 +98,36 @@ class Maker {
   }
 
  private:
-  VykMsg* makeTerm(const FynQueryExpression& query, FynTermMatcher* matcher, bool withPlaces,
-                   FynQueryNode::Owner& node) {
-    const FynFieldSet& fields = query.fields ? *query.fields : fields_;
+  FynQueryNode::Owner termOf(const FynQueryExpression& query, FynOccurrences::Owner found) const {
+    return std::make_unique<FynTermNode>(std::move(found), query.fields.value_or(fields_), source_.total());
+  }
+
+  VykMsg* makeWord(const FynQueryExpression& query, FynQueryNode::Owner& node) {
     FynOccurrences::Owner found;
-    VykMsg* message = query.kind == FynQueryExpression::word
-                          ? source_.findWord(query.text, found)
-                          : source_.findWords(*matcher, fields, withPlaces, found);
-    if (found) node = std::make_unique<FynTermNode>(std::move(found), fields, source_.total());
+    VykMsg* message = source_.findWord(query.text, found);
+    if (found) node = termOf(query, std::move(found));
     return message;
+  }
+
+  // They count as one word, but where scores are sums of weights those of a pattern add up.
+  VykMsg* makeWords(const FynQueryExpression& query, FynTermMatcher& matcher, bool withPlaces,
+                    FynQueryNode::Owner& node) {
+    const bool addUp = !query.isOneWord && FynSystemNumber(scoringLine, 0) < 2;
+    std::vector<FynOccurrences::Owner> found;
+    if (VykMsg* message =
+            source_.findWords(matcher, query.fields.value_or(fields_), withPlaces || addUp, found)) {
+      return message;
+    }
+    if (found.size() == 1) {
+      node = termOf(query, std::move(found[0]));
+    } else if (addUp && !found.empty()) {
+      std::vector<FynOperandNode> operands;
+      for (FynOccurrences::Owner& word : found) operands.push_back({termOf(query, std::move(word))});
+      node = std::make_unique<FynOrNode>(std::move(operands));
+    } else if (!found.empty()) {
+      node = termOf(query, std::make_unique<FynMergedOccurrences>(std::move(found)));
+    }
+    return nullptr;
   }
 
   VykMsg* makeRange(const FynQueryExpression& query, bool withPlaces, FynQueryNode::Owner& node) {
@@ -119,7 +144,7 @@ class Maker {
     }
     if (FynTermMatcher* matcher = (operands.empty() ? query.matcher : query.unlisted).get()) {
       FynQueryNode::Owner words;
-      if (VykMsg* message = makeTerm(query, matcher, withPlaces, words)) return message;
+      if (VykMsg* message = makeWords(query, *matcher, withPlaces, words)) return message;
       if (words) operands.push_back({std::move(words)});
     }
     if (!operands.empty()) {

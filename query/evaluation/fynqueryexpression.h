@@ -39,7 +39,7 @@ struct FynQueryExpression {
   std::vector<FynQueryExpression> parts;
   std::int32_t weight = 1;            // as a part of `all` or `any`
   std::vector<FynGap> gaps;           // one less than there are parts
-  bool isOneWord = false;             // a chain made of the parts of a compound word
+  bool isOneWord = false;             // in several forms, or a chain made of the parts of a compound word
   std::optional<FynFieldSet> fields;  // of a leaf; those that are searched where none are given
   std::size_t limited = 0;            // the first parts, whose leaves have fields already
   std::string text;
@@ -61,11 +61,11 @@ class FynQuerySource {
 
   // How many postings there are in all.
   virtual std::int32_t total() const = 0;
-  // These leave `found` null when there is nothing. The matcher belongs to the caller. Only who asks for
-  // places gets all of a very large number of them.
+  // These leave `found` empty when there is nothing. The matcher belongs to the caller. Words that aren't
+  // needed apart may come as one, without their places.
   virtual VykMsg* findWord(const std::string& word, Owner& found) = 0;
-  virtual VykMsg* findWords(FynTermMatcher& matcher, const FynFieldSet& fields, bool withPlaces,
-                            Owner& found) = 0;
+  virtual VykMsg* findWords(FynTermMatcher& matcher, const FynFieldSet& fields, bool areApart,
+                            std::vector<Owner>& found) = 0;
   // The list of the numbers of a field.
   virtual VykMsg* findNumbers(std::uint8_t field, Owner& found) = 0;
   virtual VykMsg* findEveryDocument(Owner& found) = 0;

@@ -162,6 +162,7 @@ VykMsg* FynQueryTerms::makeWord(const FynQueryToken& token, const Group& group,
   }
   if (withStems) {
     expression.kind = FynQueryExpression::words;
+    expression.isOneWord = true;
     expression.matcher = std::make_shared<FynStemMatcher>(languageSystem_, expression.text);
     return nullptr;
   }
@@ -183,6 +184,7 @@ VykMsg* FynQueryTerms::makeCompound(const std::string& word, bool withStems, Fyn
   for (std::size_t i = 0; i < parts.count(); ++i) {
     if (parts[i].is(FynToken::stopWord)) continue;
     FynQueryExpression part(withStems ? FynQueryExpression::words : FynQueryExpression::word);
+    part.isOneWord = withStems;
     part.text = parts[i].view();
     if (withStems) part.matcher = std::make_shared<FynStemMatcher>(languageSystem_, part.text);
     if (isStemIndex) {

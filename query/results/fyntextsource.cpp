@@ -59,13 +59,14 @@ VykMsg* FynTextSource::findWord(const std::string& word, Owner& found) {
   return nullptr;
 }
 
-VykMsg* FynTextSource::findWords(FynTermMatcher& matcher, const FynFieldSet&, bool, Owner& found) {
+VykMsg* FynTextSource::findWords(FynTermMatcher& matcher, const FynFieldSet&, bool,
+                                 std::vector<Owner>& found) {
   FynPlaces places;
   for (const auto& [word, numbers] : places_) {
     if (!matcher.matches(word)) continue;
     for (const std::uint32_t i : numbers) places.push_back(words_[i].place);
   }
-  found = occurrencesAt(std::move(places));
+  found.push_back(occurrencesAt(std::move(places)));
   return nullptr;
 }
 

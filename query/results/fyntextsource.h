@@ -15,8 +15,8 @@ class FynTextSource final : public FynQuerySource {
 
   std::int32_t total() const override { return total_; }
   VykMsg* findWord(const std::string& word, Owner& found) override;
-  VykMsg* findWords(FynTermMatcher& matcher, const FynFieldSet& fields, bool withPlaces,
-                    Owner& found) override;
+  VykMsg* findWords(FynTermMatcher& matcher, const FynFieldSet& fields, bool areApart,
+                    std::vector<Owner>& found) override;
   // The words themselves tell of numbers too.
   VykMsg* findNumbers(std::uint8_t, Owner&) override { return nullptr; }
   VykMsg* findEveryDocument(Owner& found) override;
