@@ -1,6 +1,7 @@
 #include "query/evaluation/fynquerynode.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <numeric>
 
@@ -218,26 +219,28 @@ bool FynProximityNode::canBeChain() const {
   return true;
 }
 
-// The next word, or the one before: what phrases ask for. Which of the two lists goes on is a matter of
-// chance, so no branch depends on it.
+// The next word, or the one before: what phrases ask for. A map of the places in a piece of the text tells
+// which are reached, so that no branch depends on which of the two lists goes on.
 bool FynProximityNode::reachNext(const FynPlaces& from, const Marks& reached, bool forwards,
                                  const FynPlaces& to, Marks& marks) {
+  constexpr int pieceBits = 12;
   const auto keyOf = [](const FynPlace& place) { return std::int64_t{place.field} << 32 | place.position; };
   const std::int64_t distance = forwards ? 1 : -1;
-  const FynPlace *const one = from.data(), *const other = to.data();
-  const char* const isReached = reached.data();
-  char* const mark = marks.data();
   std::size_t at = 0, i = 0;
   int isFound = 0;
-  for (const std::size_t end = from.size(), last = to.size(); at < end && i < last;) {
-    const std::int64_t ahead = keyOf(one[at]) + distance - keyOf(other[i]);
-    const int isNext = mark[i] & isReached[at] & int{ahead == 0};
-    mark[i] = static_cast<char>(isNext | (mark[i] & int{ahead < 0}));
-    isFound |= isNext;
-    at += ahead <= 0;
-    i += ahead >= 0;
+  for (const std::size_t end = from.size(), last = to.size(); i < last;) {
+    const std::int64_t piece = keyOf(to[i]) >> pieceBits;
+    std::array<std::uint64_t, (1 << pieceBits) / 64> map{};
+    for (std::int64_t key; at < end && (key = keyOf(from[at]) + distance) >> pieceBits <= piece; ++at) {
+      const std::uint64_t isHere = reached[at] & int{key >> pieceBits == piece};
+      map[static_cast<std::size_t>(key) / 64 % map.size()] |= isHere << (key & 63);
+    }
+    for (std::int64_t key; i < last && (key = keyOf(to[i])) >> pieceBits == piece; ++i) {
+      const std::uint64_t bits = map[static_cast<std::size_t>(key) / 64 % map.size()];
+      marks[i] = static_cast<char>(marks[i] & (bits >> (key & 63)));
+      isFound |= marks[i];
+    }
   }
-  std::fill(marks.begin() + static_cast<std::ptrdiff_t>(i), marks.end(), char{0});
   return isFound != 0;
 }
 

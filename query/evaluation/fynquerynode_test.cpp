@@ -167,4 +167,23 @@ TEST_F(QueryNodes, FindWhatFitsByDefinition) {
   }
 }
 
+TEST(Phrases, AreFoundAnywhereInLongTexts) {
+  TestDocument document(2, {std::vector<std::string>(10'000, "a")});
+  for (auto& field : document) {
+    for (std::size_t i = 1; i < 10'000; i += 2) field[0][i] = "b";
+  }
+  TestCollection collection;
+  collection.add(1, document);
+  std::vector<FynQueryNode::Owner> words;
+  for (const char* word : {"b", "a"}) {
+    words.push_back(std::make_unique<FynTermNode>(collection.find(word), everyField, 1000));
+  }
+  FynProximityNode phrase(std::move(words), {{FynGap::within, 1}}, 1000);
+  ASSERT_EQ(phrase.seek(1), nullptr);
+  ASSERT_EQ(phrase.document(), 1);
+  FynPlaces places;
+  ASSERT_EQ(phrase.places(places), nullptr);
+  EXPECT_EQ(places.size(), 2 * 9'998) << "all but the first word of each field, and the last";
+}
+
 }  // namespace
