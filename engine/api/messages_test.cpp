@@ -30,10 +30,12 @@ TEST_F(ApiDatabaseTest, SaysWhatToMend) {
   EXPECT_EQ(sStartTransDB(status.handle, 1, &result), nullptr);
   says("another process writes");
   sQuit(other);
+  EXPECT_EQ(sAbortTransDB(transaction), 1);
 
   transaction = sStartTransDB(keyed, 1, &result);
   EXPECT_EQ(sAddFileByKeyDB(transaction, "one.txt"), 0);
   says("one.txt has it twice");
+  EXPECT_EQ(sAbortTransDB(transaction), 1);
 
   sQuit(environment_);
   environment_ = sInit(library_.path().c_str(), nullptr, directory_.path().c_str(), &client_);
