@@ -76,6 +76,25 @@ TEST_F(AccessRights, LetNobodyInWithoutTheirFile) {
   EXPECT_NE(messages(), "");
 }
 
+// Others put new files in the place of an open database's, and then nobody is asked for a password.
+TEST_F(AccessRights, HoldForTheFilesThatFollow) {
+  sDatabase* sea = open("carl", 0);
+  ASSERT_NE(sea, nullptr) << messages();
+  const auto replace = [this] {
+    std::filesystem::copy_file(directory_.path("sea.db"), directory_.path("new"));
+    std::filesystem::rename(directory_.path("new"), directory_.path("sea.db"));
+  };
+  replace();
+  EXPECT_EQ(sSearchDB(sea, "whale", 0), 1) << messages();
+  EXPECT_EQ(sSearchDB(sea, "secret", 0), 0);
+  const std::string rights = directory_.read("sea.aut");
+  write("sea.aut", rights.substr(0, rights.find('\n') + 1));
+  replace();
+  EXPECT_EQ(sSearchDB(sea, "whale", 0), -1) << "he has none any more";
+  write("sea.aut", rights);
+  EXPECT_EQ(sSearchDB(sea, "whale", 0), 1) << messages();
+}
+
 TEST_F(AccessRights, HideFieldsWhereverTheyShow) {
   sDatabase* sea = open("carl", 0);
   ASSERT_NE(sea, nullptr) << messages();
