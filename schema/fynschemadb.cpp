@@ -64,7 +64,7 @@ VykMsg* FynSchema_Db::load(const FynSchemaElt& extra, LoadMode mode) {
     if (VykMsg* message = read()) return message;
   }
   loadMode_ = mode;
-  if (mode == creation) transactionMode_ = fynWrite;
+  if (mode == creation) transaction_.mode = fynWrite;
   return combine(extra);
 }
 
@@ -195,12 +195,12 @@ VykMsg* FynSchema_Db::write() {
   if (hasOld) {
     if (VykMsg* message = pageManager_->deallocate(StoredValue(old).page)) VykReportTrouble(message);
   }
-  written_ = std::move(data);
+  transaction_.written = std::move(data);
   return nullptr;
 }
 
 VykMsg* FynSchema_Db::beginTransaction(FynMode mode) {
-  transactionMode_ = mode;
+  transaction_.mode = mode;
   if (!pageManager_ || loadMode_ == notLoaded) return nullptr;
   // Only the bytes tell whether others have committed a schema: after a few commits it lies where it lay
   // before.
@@ -248,18 +248,21 @@ VykMsg* FynSchema_Db::takeOver(const FynSchemaElt& before, const FynSchemaElt& a
 VykMsg* FynSchema_Db::prefer(const FynSchemaElt& preferences) {
   const FynSchemaElt handedOn = preferences.selectByFlag(FynSchemaElt::persistent);
   VykMsg* cause = root().overlay(handedOn.deepCopy(true));
-  return cause || snapshot_.isNil() ? cause : snapshot_.overlay(handedOn.deepCopy(true));
+  if (cause || transaction_.snapshot.isNil()) return cause;
+  return transaction_.snapshot.overlay(handedOn.deepCopy(true));
 }
 
 void FynSchema_Db::snapshot() {
   differs_ = true;
   ++fieldChanges_;
-  if (transactionMode_ != fynNoMode && snapshot_.isNil()) snapshot_ = root().deepCopy(true);
+  if (transaction_.mode != fynNoMode && transaction_.snapshot.isNil()) {
+    transaction_.snapshot = root().deepCopy(true);
+  }
 }
 
 VykMsg* FynSchema_Db::commit() {
-  if (transactionMode_ != fynWrite || !differs_) return nullptr;
-  if (VykMsg* cause = oldRecord_ ? oldRecord_->write(root(), written_) : write()) {
+  if (transaction_.mode != fynWrite || !differs_) return nullptr;
+  if (VykMsg* cause = oldRecord_ ? oldRecord_->write(root(), transaction_.written) : write()) {
     return VykError(cause, SCHEMA_TRCOMMIT_NOT);
   }
   differs_ = false;  // what changes from now on waits for the next one
@@ -267,34 +270,16 @@ VykMsg* FynSchema_Db::commit() {
 }
 
 void FynSchema_Db::endTransaction() {
-  if (!written_.empty()) seen_ = std::move(written_);
-  written_.clear();
-  snapshot_ = {};
-  transactionMode_ = fynNoMode;
+  if (!transaction_.written.empty()) seen_ = std::move(transaction_.written);
+  transaction_ = {};
 }
 
 void FynSchema_Db::abort() {
-  if (!snapshot_.isNil()) {
-    root() = snapshot_;
+  if (!transaction_.snapshot.isNil()) {
+    root() = transaction_.snapshot;
     fields_ = root().lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
     ++fieldChanges_;
   }
-  differs_ |= !written_.empty();
-  written_.clear();
-  snapshot_ = {};
-  transactionMode_ = fynNoMode;
-}
-
-void FynSchema_Db::resetTransaction() {
-  loadMode_ = notLoaded;
-  transactionMode_ = fynNoMode;
-  snapshot_ = {};
-  differs_ = false;
-}
-
-VykMsg* FynSchema_Db::checkTransactionMode(FynMode mode) const {
-  const FynMode running = pageManager_->transactionMode();
-  const bool consistent = mode == fynNoMode || mode == running || (running == fynWrite && mode == fynRead);
-  return consistent ? nullptr
-                    : VykError(SCHEMA_TRANS_MODES_INCONSISTENT, std::uint32_t{mode}, std::uint32_t{running});
+  differs_ |= !transaction_.written.empty();
+  transaction_ = {};
 }

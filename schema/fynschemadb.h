@@ -85,8 +85,6 @@ class FynSchema_Db : public FynSchema {
   VykMsg* commit();
   void endTransaction();
   void abort();
-  void resetTransaction();
-  VykMsg* checkTransactionMode(FynMode mode) const;
 
  protected:
   ~FynSchema_Db() override;
@@ -119,13 +117,16 @@ class FynSchema_Db : public FynSchema {
   FynSchemaElt fields_;
   FynSchemaElt persistent_;  // from the environment
   FynSchemaElt definition_;
-  FynSchemaElt snapshot_;   // the root before the first change of this transaction, or nil
   FynSchemaElt withdrawn_;  // the rights that this opening lacks, by the names of the fields
 
   LoadMode loadMode_ = notLoaded;
-  FynMode transactionMode_ = fynNoMode;
   bool differs_ = false;  // from what is stored
   std::uint32_t fieldChanges_ = 0;
-  // The stored bytes that `root` takes account of, and those that this transaction wrote.
-  std::vector<unsigned char> seen_, written_;
+  std::vector<unsigned char> seen_;  // the stored bytes that `root` takes account of
+
+  struct Transaction {
+    FynMode mode = fynNoMode;
+    FynSchemaElt snapshot;  // the root before the first change, or nil
+    std::vector<unsigned char> written;
+  } transaction_;
 };

@@ -53,7 +53,7 @@ VykMsg* FynSchema_Db::checkDbFields(FynNameCanonizer& canonizer) {
   loadMode_ = openReadWrite;
   differs_ = false;
   VykMsg* message = write();
-  seen_ = written_;  // at once: an aborted creation leaves no database
+  seen_ = transaction_.written;  // at once: an aborted creation leaves no database
   return message;
 }
 
