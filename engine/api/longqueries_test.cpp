@@ -101,7 +101,7 @@ TEST_F(LongQueriesTest, TakeTimeByTheirLength) {
     const std::string query = repeat(piece, many), part = repeat(piece, many / 10);
     const double little = run([&] { EXPECT_GE(sSearchDB(sea_, part.c_str(), 1), 0); });
     const double much = run([&] { EXPECT_GE(sSearchDB(sea_, query.c_str(), 1), 0); });
-    EXPECT_LT(much, 30 * little + 0.2) << piece;
+    EXPECT_LT(much, 30 * little + 0.5) << piece;  // new memory costs most of it on a busy machine
   }
   EXPECT_EQ(messages(), "");
 }
