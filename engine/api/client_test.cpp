@@ -97,7 +97,12 @@ TEST_F(ApiDatabaseTest, KeepsTheDirectoryThatADatabaseWasOpenedIn) {
   sDBSTATtag status{};
   std::strcpy(status.name, "sea");
   EXPECT_EQ(sCreateDB(environment_, nullptr, &status), 1) << messages();
+  sEnvironment* other = sInit(".", "list", ".", &client_);
   std::filesystem::current_path("/");
+  EXPECT_EQ(sAddDBL(other, "sea", nullptr, nullptr), 1);
+  EXPECT_EQ(sWriteDBL(other), 1);
+  EXPECT_EQ(sQuit(other), 1);
+  EXPECT_TRUE(std::filesystem::exists(directory_.path("list")));
   add(status.handle, {"one.txt"});
   EXPECT_EQ(sSearchDB(status.handle, "whale", 0), 1);
   EXPECT_EQ(sSeekToDocDB(status.handle, 1, nullptr), 1);

@@ -5,6 +5,7 @@
 #include "engine/api/boundary.h"
 #include "platform/fynallocator.h"
 #include "platform/fynhost.h"
+#include "platform/qopath.h"
 
 namespace {
 
@@ -25,12 +26,16 @@ sEnvironment* sInit(const char* libraryDirectory, const char* listFile, const ch
     return nullptr;
   }
   if (!libraryDirectory || !temporaryDirectory || !qoAllocStart()) return nullptr;
+  // The process may leave its working directory.
+  const auto absolute = [](const char* path) {
+    return path && *path != '\0' ? qoAbsolutePath(path) : VykString();
+  };
   std::unique_ptr<FynEnvironment> environment = FynCall(std::unique_ptr<FynEnvironment>(), [&] {
     return FynEnvironment::create({.callbacks = callbacksOf(*client),
                                    .interrupt = client->interruptCallback,
-                                   .libraryDirectory = libraryDirectory,
-                                   .temporaryDirectory = temporaryDirectory,
-                                   .listFile = listFile ? listFile : ""});
+                                   .libraryDirectory = absolute(libraryDirectory),
+                                   .temporaryDirectory = absolute(temporaryDirectory),
+                                   .listFile = absolute(listFile)});
   });
   if (!environment) {
     qoAllocStop(false);
