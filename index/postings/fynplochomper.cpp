@@ -88,20 +88,39 @@ VykMsg* FynPloChomper::keepPiece() {
     return nextPiece();
   }
   if (count_ > 0 && fitsWith(old_)) {
-    // It goes on behind the new ones.
-    const posting* none = nullptr;
-    struct : FynPostingSource {
-      VykMsg* next(const posting*& found) override {
-        found = nullptr;
-        return nullptr;
-      }
-    } nothing;
-    return mergePiece(nothing, none);
+    if (VykMsg* message = appendOld()) return message;
+    return nextPiece();
   }
   if (VykMsg* message = joinPieceBefore()) return message;
   if (VykMsg* message = writePiece()) return message;
   appendPiece(old_);
   return nextPiece();
+}
+
+VykMsg* FynPloChomper::appendOld() {
+  if (VykMsg* message = add(old_.first)) return message;
+  unsigned char* const bytes = chain_.data() + chainSize_;
+  if (old_.kind == FynPostingsValue::small) {
+    std::copy(old_.chain.begin(), old_.chain.end(), bytes);
+    chainSize_ += old_.chain.size();
+    if (old_.count > 1) lastSize_ = old_.lastSize;
+    last_ = old_.last;
+    count_ += old_.count - 1;
+    return nullptr;
+  }
+  const std::size_t size = old_.innerSize();
+  if (VykMsg* message = pages_.get(old_.page, old_.slack, bytes, static_cast<std::uint32_t>(size))) {
+    return message;
+  }
+  // The last one stands in the value, as a change of the first.
+  const unsigned char *cursor = bytes, *const end = bytes + size;
+  for (std::int32_t left = old_.count - 2; left > 0; --left, ++count_) {
+    if (!qoPostingGetDelta(cursor, last_) || cursor > end) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+  }
+  if (cursor != end) return VykError(QE2_BAD_MEDIUM_CONTENTS);
+  chainSize_ += size;
+  freePage(old_);
+  return add(old_.last);
 }
 
 bool FynPloChomper::fitsInPage() const {

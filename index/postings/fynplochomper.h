@@ -43,6 +43,8 @@ class FynPloChomper {
   std::string_view oldBytes() const { return oldPieces_.view().substr(oldNext_ - old_.size, old_.size); }
   // Puts one back that nothing changes, with the new postings in front of it.
   VykMsg* keepPiece();
+  // Adds all of it behind the new postings, as the bytes that it has.
+  VykMsg* appendOld();
   bool fitsInPage() const;
   VykMsg* prependInPage();
   // Merges one with the changes that fall into it.
