@@ -224,7 +224,6 @@ class iDB : public FynDatabaseInfo {
   bool touch(std::int32_t docid, std::int32_t failure);
   bool makeIndexer();
   FynView indexView(const FynView& reader, std::int32_t docid, std::int32_t failure);
-  std::int32_t storedLength(std::int32_t docid);
   // Where the text is no longer what was indexed, by what the index has of it.
   bool takeOut(const FynView& view, std::int32_t docid, bool isEdited);
   bool liveDocuments(FynVirtualBitStrings& documents);

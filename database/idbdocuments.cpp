@@ -155,24 +155,10 @@ bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
     const std::int32_t result =
         view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove);
     if (result < 0) return false;
-    isEdited = result == 0 || indexer.wordsDeleted() - before != storedLength(docid);
+    isEdited = result == 0 || indexer.wordsDeleted() - before != indexer.storedLength(docid);
   }
   if (isEdited) documents_->indexer->removeStored(docid);
   return true;
-}
-
-// The number of words that were indexed of the document; -1 when the index can't tell.
-std::int32_t iDB::storedLength(std::int32_t docid) {
-  std::string_view value;
-  std::unique_ptr<FynPostingList> lengths;
-  FynPlaces places;
-  bool isThere = false;
-  VykMsg* cause = index().find(FynInvFile::listKey(0), value);
-  if (!cause && !value.empty()) cause = index().postings(value, nullptr, lengths);
-  if (!cause && lengths) cause = lengths->seek(docid);
-  if (!cause && lengths) isThere = lengths->document() == docid;
-  if (!cause && isThere) cause = lengths->places(FynFieldSet().set(), places);
-  return cause || places.empty() ? -1 : static_cast<std::int32_t>(places.front().position);
 }
 
 bool iDB::storeLocation(const FynView& reader, std::int32_t length, std::int32_t docid) {
