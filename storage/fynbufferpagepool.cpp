@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "resources/iss.h"
@@ -38,16 +39,18 @@ VykMsg* FynBufferPagePool::put(VykAbsBinaryFile& file, const FynPageId& page, st
     const std::size_t count = std::min<std::size_t>(length - done, blockSize_ - inBlock);
     const auto found = blocks_.find(place);
     Block* block = found == blocks_.end() ? nullptr : &found->second;
-    if (!block && count < blockSize_ && !sharesBlock(page)) {
-      if (VykMsg* cause = file.write(from + done, bytes + done, count)) return cause;
-    } else {
-      if (!block) {
-        if (VykMsg* cause = count < blockSize_ ? load(file, place, block) : add(file, place, block)) {
-          return VykError(cause, ISS_POOL_FULL);
-        }
-      }
+    VykMsg* cause = nullptr;
+    if (!block && count == blockSize_) {
+      cause = add(file, place, std::make_unique_for_overwrite<unsigned char[]>(blockSize_), block);
+    } else if (!block && sharesBlock(page)) {
+      cause = load(file, place, block);
+    }
+    if (cause) return VykError(cause, ISS_POOL_FULL);
+    if (block) {
       std::memcpy(block->data.get() + inBlock, bytes + done, count);
       block->changed = true;
+    } else if (VykMsg* failure = file.write(from + done, bytes + done, count)) {
+      return failure;
     }
     done += count;
   }
@@ -76,12 +79,12 @@ VykMsg* FynBufferPagePool::flush(VykAbsBinaryFile& file) {
   return nullptr;
 }
 
-VykMsg* FynBufferPagePool::add(VykAbsBinaryFile& file, std::uint64_t place, Block*& block) {
+VykMsg* FynBufferPagePool::add(VykAbsBinaryFile& file, std::uint64_t place, Bytes data, Block*& block) {
   if (blocks_.size() >= limit_) {
     if (VykMsg* cause = flush(file)) return cause;
   }
   block = &blocks_[place];
-  block->data = std::make_unique_for_overwrite<unsigned char[]>(blockSize_);
+  block->data = std::move(data);
   return nullptr;
 }
 
@@ -90,15 +93,11 @@ VykMsg* FynBufferPagePool::load(VykAbsBinaryFile& file, std::uint64_t place, Blo
     block = &found->second;
     return nullptr;
   }
-  if (VykMsg* cause = add(file, place, block)) return cause;
+  Bytes data = std::make_unique_for_overwrite<unsigned char[]>(blockSize_);
   std::size_t got = 0;
-  VykMsg* cause = file.readUpTo(place, block->data.get(), blockSize_, got);
-  if (!cause && got == 0) cause = VykError(VYK_EOF, file.name());
-  if (cause) {
-    blocks_.erase(place);
-    return cause;
-  }
+  if (VykMsg* cause = file.readUpTo(place, data.get(), blockSize_, got)) return cause;
+  if (got == 0) return VykError(VYK_EOF, file.name());
   // The last block of a file may be cut short.
-  std::fill(block->data.get() + got, block->data.get() + blockSize_, static_cast<unsigned char>(0));
-  return nullptr;
+  std::fill(data.get() + got, data.get() + blockSize_, static_cast<unsigned char>(0));
+  return add(file, place, std::move(data), block);
 }

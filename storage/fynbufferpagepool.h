@@ -33,15 +33,16 @@ class FynBufferPagePool {
   void reset() { blocks_.clear(); }
 
  private:
+  using Bytes = std::unique_ptr<unsigned char[]>;
   struct Block {
-    std::unique_ptr<unsigned char[]> data;
+    Bytes data;
     bool changed = false;
   };
   using Blocks = std::map<std::uint64_t, Block>;  // by their places in the file
 
   bool sharesBlock(const FynPageId& page) const { return page.size < blockSize_; }
-  // A block that is not there yet, to be filled.
-  VykMsg* add(VykAbsBinaryFile& file, std::uint64_t place, Block*& block);
+  // Keeps a block that is not there yet.
+  VykMsg* add(VykAbsBinaryFile& file, std::uint64_t place, Bytes data, Block*& block);
   // Finds the block, or reads it.
   VykMsg* load(VykAbsBinaryFile& file, std::uint64_t place, Block*& block);
 
