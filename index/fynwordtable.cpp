@@ -28,11 +28,6 @@ constexpr std::uint16_t nextBlockSize(std::uint16_t size) {
   return std::min(static_cast<std::uint16_t>(2 * size + linkSize), largestBlockSize);
 }
 
-// As texts come: the oldest document first, each from front to back.
-bool isBefore(const posting& a, const posting& b) {
-  return a.doc == b.doc ? a < b : a.doc < b.doc;
-}
-
 }  // namespace
 
 // Behind it stands its text, if that is longer than the head.
@@ -211,8 +206,8 @@ void FynWordTable::copyBehind(Word& word, std::span<const unsigned char> bytes) 
   }
 }
 
-void FynWordTable::decode(const Word& word) {
-  constexpr std::size_t padding = 8;  // lets numbers be read without a look at where the bytes end
+void FynWordTable::handOn(const Word& word) {
+  constexpr std::size_t padding = FynArrivedPostings::padding;
   std::uint32_t place = placeOf(word) + static_cast<std::uint32_t>(offsetof(Word, firstBlock));
   const unsigned char *cursor = memory_.get() + place, *end = memory_.get() + word.cursor;
   if (word.blockSize != firstBlockSize) {
@@ -227,16 +222,7 @@ void FynWordTable::decode(const Word& word) {
     cursor = bytes_.data();
     end = cursor + bytes_.size() - padding;
   }
-
-  if (arrived_.size() < arrivedCount_ + word.count) arrived_.resize(arrivedCount_ + word.count);
-  posting* to = &arrived_[arrivedCount_];
-  arrivedCount_ += word.count;
-  posting last, next;
-  if (to != arrived_.data()) last = to[-1];
-  for (; cursor < end && FynNotedPosting::get(cursor, end + padding, next); last = next) {
-    isInOrder_ &= isBefore(last, next);
-    *to++ = next;
-  }
+  arrived_.add(cursor, end, word.count);
 }
 
 VykMsg* FynWordTable::sort() {
@@ -273,49 +259,22 @@ std::vector<std::string> FynWordTable::keys() const {
 }
 
 VykMsg* FynWordTable::nextWord() {
-  arrivedCount_ = 0;
+  arrived_.clear();
   constexpr std::size_t ahead = 8;
-  while (arrivedCount_ == 0 && nextWord_ < sorted_.size()) {
+  while (arrived_.isEmpty() && nextWord_ < sorted_.size()) {
     __builtin_prefetch(memory_.get() + sorted_[std::min(nextWord_ + ahead, sorted_.size() - 1)].word);
     key_ = keyAt(sorted_[nextWord_].key);
     // Long words can have the same key.
-    isInOrder_ = true;
     do {
-      decode(wordAt(sorted_[nextWord_].word));
+      handOn(wordAt(sorted_[nextWord_].word));
     } while (++nextWord_ < sorted_.size() && keyAt(sorted_[nextWord_].key) == key_);
-    if (!isInOrder_) orderArrived();
   }
-  if (arrivedCount_ == 0) clear();
-  documentStart_ = documentEnd_ = next_ = arrivedCount_;
+  if (arrived_.isEmpty()) clear();
+  arrived_.sort();
   return nullptr;
 }
 
-void FynWordTable::orderArrived() {
-  posting* const arrivedEnd = arrived_.data() + arrivedCount_;
-  std::stable_sort(arrived_.data(), arrivedEnd, isBefore);
-  posting* kept = arrived_.data();
-  for (posting *start = kept, *end = start; start != arrivedEnd; start = end) {
-    posting* counts = start;
-    for (; end != arrivedEnd && *end == *start; ++end) {
-      if (end->score >= counts->score) counts = end;
-    }
-    *kept++ = *counts;
-  }
-  arrivedCount_ = static_cast<std::size_t>(kept - arrived_.data());
-}
-
 VykMsg* FynWordTable::next(const posting*& found) {
-  if (next_ == documentEnd_) {
-    documentEnd_ = documentStart_;
-    if (documentEnd_ == 0) {
-      found = nullptr;
-      return nullptr;
-    }
-    do {
-      --documentStart_;
-    } while (documentStart_ > 0 && arrived_[documentStart_ - 1].doc == arrived_[documentStart_].doc);
-    next_ = documentStart_;
-  }
-  found = &arrived_[next_++];
+  found = arrived_.next();
   return nullptr;
 }

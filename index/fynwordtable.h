@@ -19,6 +19,7 @@
 #include <string_view>
 #include <vector>
 
+#include "index/fynarrivedpostings.h"
 #include "index/fynnotedposting.h"
 #include "index/fynwordsource.h"
 #include "language/framework/fynlanguagesystem.h"
@@ -42,8 +43,7 @@ class FynWordTable final : public FynWordSource {
   bool add(std::uint8_t list, const posting& found);
   std::size_t wordCount() const { return wordCount_; }
 
-  // Ends the adding. Where a posting is both added and removed, the addition counts: nobody can be sure that
-  // the index has it.
+  // Ends the adding.
   VykMsg* sort();
   std::vector<std::string> keys() const;
   VykMsg* nextWord() override;
@@ -78,8 +78,7 @@ class FynWordTable final : public FynWordSource {
 
   void clear();
   // Adds what was noted behind the word to `arrived_`.
-  void decode(const Word& word);
-  void orderArrived();
+  void handOn(const Word& word);
 
   FynLanguageSystem& languageSystem_;
   struct Free {
@@ -97,11 +96,7 @@ class FynWordTable final : public FynWordSource {
   std::vector<SortedWord> sorted_;
   std::size_t nextWord_ = 0;
 
-  // The word that is being handed on: its postings as they were noted, and as they came, the oldest document
-  // first. They are handed on from the last document to the first.
+  // The word that is being handed on: its postings as they were noted, and as they go on.
   std::vector<unsigned char> bytes_;
-  std::vector<posting> arrived_;
-  std::size_t arrivedCount_ = 0;
-  bool isInOrder_ = true;  // and each only once
-  std::size_t documentStart_ = 0, documentEnd_ = 0, next_ = 0;
+  FynArrivedPostings arrived_;
 };
