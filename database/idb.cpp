@@ -114,15 +114,23 @@ bool iDB::open(FynMode mode, const char* password) {
 bool iDB::reopen() {
   std::unique_ptr<Open> open = std::move(open_);
   std::unique_ptr<Documents> documents = std::move(documents_);
-  open_ = std::make_unique<Open>(*this, open->path, open->mode);
-  if (openFiles(nullptr, open->user) && openDocuments()) {
-    open_->hasClasses = open->hasClasses;
-    open_->schema->continueFrom(*open->schema);
-    reopened();
-    return true;
+  const auto stay = [&] {
+    documents_ = std::move(documents);
+    open_ = std::move(open);
+  };
+  try {
+    open_ = std::make_unique<Open>(*this, open->path, open->mode);
+    if (openFiles(nullptr, open->user) && openDocuments()) {
+      open_->hasClasses = open->hasClasses;
+      open_->schema->continueFrom(*open->schema);
+      reopened();
+      return true;
+    }
+  } catch (...) {
+    stay();
+    throw;
   }
-  open_ = std::move(open);
-  documents_ = std::move(documents);
+  stay();
   return false;
 }
 

@@ -217,6 +217,7 @@ class iDB : public FynDatabaseInfo {
   bool reopen();
   // Now other files are open: nothing that was made of the old ones may stay.
   virtual void reopened() {}
+  FynTransResult startFiles(FynMode mode);
   bool startStructures(FynMode mode, bool reload);
   bool endStructures();
   bool recover(bool forward);

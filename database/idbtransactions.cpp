@@ -1,4 +1,6 @@
 // Transactions of a database: the files, and with them all that memory holds of what they store.
+#include <exception>
+
 #include "database/idb.h"
 #include "platform/fynhost.h"
 #include "platform/qostream.h"
@@ -13,14 +15,7 @@ FynTransResult iDB::beginTransaction(FynMode mode) {
     handler().warning(FynSystemString(inTransactionLine).view(), name_);
     return qoTransThisProcessExist;
   }
-  FynTransResult result = open_->files.start(mode);
-  // What others have put in the place of the open files, or taken away, holds nothing that is written here.
-  while (!open_->files.areInPlace()) {
-    static_cast<void>(open_->files.abort());
-    result = qoTransError;
-    if (!reopen()) break;
-    result = open_->files.start(mode);
-  }
+  const FynTransResult result = startFiles(mode);
   if (result != qoTransSuccess) {
     handler().internal(
         105, path_, result == qoTransExternalWriteExist ? "another process writes" : "they cannot be used");
@@ -48,6 +43,23 @@ FynTransResult iDB::beginTransaction(FynMode mode) {
   }
   open_->mustReload = false;
   return qoTransSuccess;
+}
+
+FynTransResult iDB::startFiles(FynMode mode) {
+  FynTransResult result = open_->files.start(mode);
+  try {
+    // What others have put in the place of the open files, or taken away, holds nothing that is written here.
+    while (!open_->files.areInPlace()) {
+      static_cast<void>(open_->files.abort());
+      result = qoTransError;
+      if (!reopen()) break;
+      result = open_->files.start(mode);
+    }
+  } catch (...) {
+    static_cast<void>(open_->files.abort());  // nobody knows of it
+    throw;
+  }
+  return result;
 }
 
 bool iDB::startStructures(FynMode mode, bool reload) {
@@ -120,11 +132,15 @@ bool iDB::abort() {
   settings().abort();
   if (wasWritten) {
     open_->mustReload = true;
-    const bool canRead = open_->files.start(fynRead) == qoTransSuccess;
-    VykMsg* failure = index().abort();
-    VykReportTrouble(failure);
-    if (locations().abort() && !failure && canRead) open_->mustReload = false;
-    if (canRead) static_cast<void>(open_->files.commit());
+    try {
+      const bool canRead = open_->files.start(fynRead) == qoTransSuccess;
+      VykMsg* failure = index().abort();
+      VykReportTrouble(failure);
+      if (locations().abort() && !failure && canRead) open_->mustReload = false;
+    } catch (const std::exception&) {
+      // Without memory the next transaction does it.
+    }
+    static_cast<void>(open_->files.abort());
   }
   VykReportTrouble(cause);
   if (cause) handler().internal(1819, path_);

@@ -1,6 +1,7 @@
 #include "storage/fynstoragefiles.h"
 
 #include <algorithm>
+#include <exception>
 #include <ranges>
 #include <unistd.h>
 
@@ -132,7 +133,11 @@ FynTransResult FynStorageFiles::lock(bool& leftOver) {
 }
 
 void FynStorageFiles::unlock(bool keepFile) {
-  if (lock_ && !keepFile) VykFileRemove(lockName_.c_str());
+  try {
+    if (lock_ && !keepFile) VykFileRemove(lockName_.c_str());
+  } catch (const std::exception&) {
+    // Without memory the file stays, as one of a dead writer.
+  }
   lock_.reset();
 }
 
@@ -366,7 +371,11 @@ VykMsg* FynStorageFiles::abort() {
 VykMsg* FynStorageFiles::abortAll() {
   VykMsg* failure = nullptr;
   for (const auto& file : files_) {
-    if (!failure) failure = file->abort();
+    try {
+      if (!failure) failure = file->abort();
+    } catch (const std::exception&) {
+      failure = VykError(VYK_MEMORY);
+    }
     file->leave();
   }
   return failure;

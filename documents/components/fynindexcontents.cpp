@@ -37,6 +37,7 @@ std::int32_t FynIndexContents::indexContents(std::int32_t docid, FynIndexerMixin
   FynTextBuffer piece(pieceSize), text;  // as it is read, and what is to be indexed
   std::int32_t field = 0, textField = 0, count;
   std::uint32_t position = 0;
+  if (piece.capacity() < pieceSize) return -1;  // without room the text would seem to have ended
   const auto index = [&](bool whole) {
     text.position(0);
     if (indexer.indexText(docid, textField, mode, whole, text) < 0) return false;

@@ -1,9 +1,31 @@
 // What the library keeps in memory, and for how long.
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <string>
+#include <utility>
 
 #include "engine/api/testing/apitest.h"
+
+namespace {
+
+// Which request for memory is refused, counted from now on, and whether all behind it are, too.
+long left = -1;
+bool refusesAll = false;
+
+}  // namespace
+
+#ifndef __SANITIZE_ADDRESS__
+extern "C" void* __libc_malloc(std::size_t size);
+extern "C" void* malloc(std::size_t size) noexcept {
+  if (left == 0) {
+    if (!refusesAll) left = -1;
+    return nullptr;
+  }
+  if (left > 0) --left;
+  return __libc_malloc(size);
+}
+#endif
 
 namespace {
 
@@ -23,6 +45,40 @@ TEST_F(ApiDatabaseTest, KeepsNothingOfSearchesInClosedDatabases) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(find(sea, "\"white whale\""), "1");
   ASSERT_EQ(sCloseDB(sea), 1);
   EXPECT_LT(inUse(), before + 300'000);
+}
+
+// Whatever it hits, the next search and the next change find all that was committed, and nothing else.
+TEST_F(ApiDatabaseTest, GoesOnWhenThereIsMemoryAgain) {
+  std::string text;
+  for (int i = 0; i < 100; ++i) text += "white whale\n";  // their places take a page
+  write("new", text);
+  sDatabase* sea = make("sea");
+  add(sea, {"new"});
+  int documents = 1;
+  for (const bool all : {false, true}) {
+    refusesAll = all;
+    for (long n = 0, unused = 0; unused <= 0; ++n) {
+      if (n % 2 == 0) {  // a backup takes the place of the open file
+        write("copy", directory_.read("sea.db"));
+        std::filesystem::rename(directory_.path("copy"), directory_.path("sea.db"));
+      }
+      left = n;
+      int result = 0;
+      sTRANStag* change = sStartTransDB(sea, 1, &result);
+      const bool isCommitted =
+          change && sAddFileDB(change, "new") && sProcessTransDB(change) && sCommitTransDB(change, nullptr);
+      if (change && !isCommitted) sAbortTransDB(change);
+      sSearchDB(sea, "whale", 1);
+      unused = std::exchange(left, -1);
+      documents += isCommitted;
+      messages();
+      ASSERT_EQ(sSearchDB(sea, "whale", 1), documents) << n << messages();
+      change = sStartTransDB(sea, 1, &result);
+      ASSERT_NE(change, nullptr) << n << messages();
+      ASSERT_EQ(sAbortTransDB(change), 1) << n << messages();
+    }
+  }
+  EXPECT_EQ(sVerifyDB(sea, sVerifyPostings, nullptr, 0, 1), 0) << messages();
 }
 
 }  // namespace
