@@ -5,6 +5,7 @@
 #include <random>
 
 #include "index/fynindexwords.h"
+#include "index/fynterm.h"
 #include "platform/fynhost.h"
 #include "resources/iss.h"
 
@@ -67,7 +68,8 @@ VykMsg* FynIndexVerifier::findFirst(std::string_view word, std::string& key, std
   FynTextBuffer text(word);
   if (VykMsg* cause = database_.languageSystem().canonize(text)) return cause;
   std::string wanted;
-  if (VykMsg* cause = database_.languageSystem().sortableKey(text.view(), wanted, 255)) return cause;
+  if (VykMsg* cause = database_.languageSystem().sortableKey(text.view(), wanted, fynLongestKey))
+    return cause;
   std::string_view found;
   if (VykMsg* cause = database_.index().find(word.empty() ? std::string() : wanted, found)) return cause;
   if (VykMsg* cause = current(key, value)) return cause;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "index/fynterm.h"
 #include "query/results/fyndocumentwords.h"
 #include "query/results/fynhitlist.h"
 
@@ -25,7 +26,7 @@ std::int64_t mostPostings(iDB& database) {
 VykMsg* countPostings(iDB& database, const std::string& word, std::int32_t& count) {
   std::string key;
   std::string_view value;
-  if (VykMsg* cause = database.languageSystem().sortableKey(word, key, 255)) return cause;
+  if (VykMsg* cause = database.languageSystem().sortableKey(word, key, fynLongestKey)) return cause;
   if (VykMsg* cause = database.index().find(key, value)) return cause;
   count = value.empty() ? 0 : database.index().count(value);
   return nullptr;

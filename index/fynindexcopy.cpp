@@ -4,13 +4,12 @@
 #include <charconv>
 
 #include "index/fynindexwords.h"
+#include "index/fynterm.h"
 #include "platform/fynerrorhandler.h"
 #include "platform/fynhost.h"
 #include "resources/qe2.h"
 
 namespace {
-
-constexpr std::int32_t highestNumber = 999'999'999;  // in lists of numbers
 
 // The postings of a list that are copied.
 template <typename IsCopied>
@@ -87,7 +86,7 @@ VykMsg* FynIndexCopy::addNumbers(std::string_view word, std::string_view value) 
   const char* const end = text.data() + text.length();
   std::int32_t number = -1;
   const auto [behind, error] = std::from_chars(text.data(), end, number);
-  if (error != std::errc() || behind != end || number < 0 || number > highestNumber) return nullptr;
+  if (error != std::errc() || behind != end || number < 0 || number > fynMostListed) return nullptr;
 
   std::unique_ptr<FynPostingList> list;
   if (VykMsg* cause = source_.postings(value, nullptr, list)) return cause;

@@ -182,7 +182,8 @@ sDatabase* sFindDictDB(sDatabase* handle, const char* word, sDICTtag* found) {
           Word wanted, there;
           if (VykMsg* cause = indexTerm(*member, word, term)) return cause;
           if (term.empty()) continue;
-          if (VykMsg* cause = member->languageSystem().sortableKey(term, wanted.key, 255)) return cause;
+          if (VykMsg* cause = member->languageSystem().sortableKey(term, wanted.key, fynLongestKey))
+            return cause;
           member->session.words.moveTo(wanted.key);
           if (VykMsg* cause = member->session.words.passHidden(*member)) return cause;
           if (VykMsg* cause = member->session.words.current(*member, there)) return cause;
