@@ -150,7 +150,7 @@ bool iDB::openDocuments() {
     return fail(std::move(documents), nullptr, 0);
   }
   documents->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, memory.index));
-  VykMsg* cause = documents->index ? documents->index->ctError() : VykError(VYK_MEMORY);
+  VykMsg* cause = documents->index->ctError();
   if (!cause) cause = open_->files.commit();
   if (cause) return fail(std::move(documents), cause, 1346);
   documents_ = std::move(documents);
@@ -188,7 +188,6 @@ VykPointer<FynSchema_Db> iDB::makeSchema(FynPageManager* pages) {
 
 VykMsg* iDB::ownSettings(FynSchemaElt& settings) {
   const VykPointer<FynSchema_Db> schema = open_ ? open_->schema : makeSchema(nullptr);
-  if (!schema) return VykError(VYK_MEMORY);
   VykMsg* cause = open_ ? nullptr : schema->load({}, FynSchema_Db::openReadOnly);
   settings = schema->root();
   return cause;
@@ -220,7 +219,7 @@ bool iDB::mayShowAll() const {
 
 VykMsg* iDB::loadSchema(const FynSchemaElt& settings, FynSchema_Db::LoadMode mode) {
   open_->schema = makeSchema(open_->main);
-  VykMsg* cause = open_->schema ? open_->schema->load(settings, mode) : VykError(VYK_MEMORY);
+  VykMsg* cause = open_->schema->load(settings, mode);
   return cause ? VykError(cause, FYN_NOLOADSCHEMA, path_) : nullptr;
 }
 
@@ -374,7 +373,7 @@ bool iDB::make(const FynSchemaElt& settings, const char* password, bool noPageSe
   const auto blockSize = static_cast<std::uint16_t>(schema().value(SCHEMA_KEY_DictBlockSize).number());
   documents->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, blockSize,
                                         layout.locations.node, memory.index));
-  cause = documents->index ? documents->index->ctError() : VykError(VYK_MEMORY);
+  cause = documents->index->ctError();
   if (cause) return fail(std::move(documents), cause, 1339);
   documents_ = std::move(documents);
   return true;
@@ -423,17 +422,19 @@ bool iDB::close() {
 // Only files of ours go, and none when one of them can't be had.
 bool iDB::deleteFiles() {
   if (inTransaction() || !iDB::close()) return false;
-  open_ = std::make_unique<Open>(*this, qoAbsolutePath(path_), fynWrite);
-  VykMsg* cause = open_->files.open(mainFile(), fynWrite, open_->main);
-  if (cause) return fail(VykError(cause, VYK_FAILED_FILE_OPEN, mainFile()), 0);
-  if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 1905);
-  open_->isBeingRemoved = open_->files.isRemovalBegun();
-  cause = loadSchema({}, FynSchema_Db::openReadOnly);
-  if (!cause) cause = openPartitions();
-  if (!cause) cause = open_->files.remove();
-  if (cause) return fail(cause, 0);
-  open_.reset();
-  return true;
+  return wholly([&] {
+    open_ = std::make_unique<Open>(*this, qoAbsolutePath(path_), fynWrite);
+    VykMsg* cause = open_->files.open(mainFile(), fynWrite, open_->main);
+    if (cause) return fail(VykError(cause, VYK_FAILED_FILE_OPEN, mainFile()), 0);
+    if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 1905);
+    open_->isBeingRemoved = open_->files.isRemovalBegun();
+    cause = loadSchema({}, FynSchema_Db::openReadOnly);
+    if (!cause) cause = openPartitions();
+    if (!cause) cause = open_->files.remove();
+    if (cause) return fail(cause, 0);
+    open_.reset();
+    return true;
+  });
 }
 
 std::string iDB::wordOf(std::string_view key) {

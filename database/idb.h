@@ -157,6 +157,19 @@ class iDB : public FynDatabaseInfo {
                          std::int32_t docid);
   FynView openReader(const FynRecordKeys& keys, std::int32_t docid);
 
+ protected:
+  // Runs what opens the files of a closed database: an exception leaves no more of it than a failure does.
+  template <typename Function>
+  bool wholly(Function&& function) {
+    try {
+      return function();
+    } catch (...) {
+      if (inTransaction()) abort();
+      close();
+      throw;
+    }
+  }
+
  private:
   // The files with the settings and the language, in the order in which they are made: all that readers and
   // views may ask for while they are started.

@@ -17,10 +17,12 @@ FynClientDatabase::~FynClientDatabase() {
 }
 
 bool FynClientDatabase::open(FynMode mode, const char* password) {
-  const bool wasOpen = isOpen();
-  if (!iDB::open(mode, password)) return false;
-  if (!wasOpen) openCompanions();
-  return true;
+  if (isOpen()) return iDB::open(mode, password);
+  return wholly([&] {
+    if (!iDB::open(mode, password)) return false;
+    openCompanions();
+    return true;
+  });
 }
 
 bool FynClientDatabase::create(const FynSchemaElt& settings, const char* password, bool noPageSets) {
@@ -71,7 +73,7 @@ std::int32_t FynClientDatabase::search(std::string_view text, bool ranked) {
   FynHistoryList& history = environment_.history();
   VykPointer<FynHitList> found(new FynHitList(history.queries(), ranked));
   FynDynArrayPointer hits;
-  VykMsg* cause = found ? found->setQuery(text) : VykError(VYK_MEMORY);
+  VykMsg* cause = found->setQuery(text);
   if (!cause) cause = searcher_->findHits(text, hits);
   if (!cause && !applyDomain(hits)) cause = VykError(VYK_MEMORY);
   if (cause) {

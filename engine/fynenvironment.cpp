@@ -26,7 +26,6 @@ FynEnvironment::FynEnvironment(const Start& start)
 
 std::unique_ptr<FynEnvironment> FynEnvironment::create(const Start& start) {
   std::unique_ptr<FynEnvironment> environment(new FynEnvironment(start));
-  if (!environment) return nullptr;
   if (VykMsg* cause = environment->join(start)) {
     VykReportTrouble(cause);
     return nullptr;
@@ -42,7 +41,7 @@ VykMsg* FynEnvironment::join(const Start& start) {
     return cause;
   }
   settings_ = VykPointer(new FynEnvironmentSchema(&shared_->systemSchema()));
-  return settings_ ? nullptr : VykError(VYK_MEMORY);
+  return nullptr;
 }
 
 VykString FynEnvironment::temporaryFile(std::int32_t key) const {

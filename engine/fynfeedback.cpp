@@ -112,7 +112,6 @@ VykMsg* FynFindFeedback(FynSearcher& searcher, const FynQueryExpression& query, 
   if (VykMsg* cause = searcher.collect(query, database.client().interrupt(), found, false)) return cause;
   const std::int32_t documents = qoDynArrayCount(*found);
   const VykPointer<FynHitList> best(new FynHitList({}, true));
-  if (!best) return VykError(VYK_MEMORY);
   best->setHits(std::move(found));
 
   const FynSchema& schema = database.schema();

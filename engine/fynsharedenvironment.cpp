@@ -31,7 +31,6 @@ VykMsg* FynSharedEnvironment::join(const FynMessageCallbacks& client, const VykS
   auto* shared = static_cast<FynSharedEnvironment*>(qoResourceLookup(fynEnvironmentSlot));
   const bool isFirst = !shared;
   if (isFirst) shared = new FynSharedEnvironment(libraryDirectory, temporaryDirectory);
-  if (!shared) return VykError(VYK_MEMORY);
   environment = VykPointer(shared);
   shared->clients_.push_back(&client);
   shared->updateCallbacks();
@@ -54,7 +53,7 @@ FynSharedEnvironment::~FynSharedEnvironment() {
 
 VykMsg* FynSharedEnvironment::start() {
   schema_ = VykPointer(new FynSystemSchema(libraryDirectory_, defaultsFile));
-  VykMsg* cause = schema_ ? schema_->load() : VykError(VYK_MEMORY);
+  VykMsg* cause = schema_->load();
   if (!cause) cause = checkVersion(*schema_, libraryDirectory_);
   if (cause) return VykError(cause, FYN_CANNOT_INIT_SCHEMA);
   qoAllocSetPools(FynSystemString(poolSizesLine));

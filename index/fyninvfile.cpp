@@ -59,7 +59,6 @@ FynInvFile::FynInvFile(const VykString& name, FynPageManager& postings, FynPageM
 }
 
 VykMsg* FynInvFile::checkDictionary(std::int32_t failure) const {
-  if (!dictionary_) return VykError(QE2_INVFILE_NO_MEM);
   VykMsg* cause = dictionary_->ctError();
   return cause ? VykError(cause, failure, name_) : nullptr;
 }

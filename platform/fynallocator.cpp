@@ -421,14 +421,19 @@ void sHeapCheck() {
   sHeapCommand(stderr, "check", 0, 0);
 }
 
-void* FynObject::operator new(std::size_t size) noexcept {
-  return qoAlloc(size);
+void* qoNew(std::size_t size) {
+  if (void* block = qoAlloc(size)) return block;
+  throw std::bad_alloc();
+}
+
+void* FynObject::operator new(std::size_t size) {
+  return qoNew(size);
 }
 void FynObject::operator delete(void* object) noexcept {
   qoFree(object);
 }
-void* VykReference::operator new(std::size_t size) noexcept {
-  return qoAlloc(size);
+void* VykReference::operator new(std::size_t size) {
+  return qoNew(size);
 }
 void VykReference::operator delete(void* object) noexcept {
   qoFree(object);

@@ -2,8 +2,8 @@
 //
 // A request goes to the first pool, in the order of the settings, whose blocks are larger than the request;
 // what no pool serves comes from the pool of any size. Taking a block and giving it back cost the same
-// however many there are. Blocks are aligned to 16 bytes. Every entry gives null when there is no memory;
-// none throws.
+// however many there are. Blocks are aligned to 16 bytes. Every entry but `qoNew` gives null when there is
+// no memory.
 //
 // The first client of the library makes the pools (`qoAllocSetPools`); until then the default pool serves
 // all. They live as long as the process, unless the last client asks for their release. A block that is still
@@ -18,6 +18,8 @@
 #include "platform/export.h"
 
 FYN_EXPORT void* qoAlloc(std::size_t size) noexcept;
+// For an `operator new`: throws std::bad_alloc when there is no memory.
+FYN_EXPORT void* qoNew(std::size_t size);
 // Cleared memory for `count` elements; null too when their size overflows.
 FYN_EXPORT void* qoCalloc(std::size_t count, std::size_t size) noexcept;
 // The block with another size. It stays where it has room, and a large one grows without being copied

@@ -28,8 +28,8 @@ class FYN_EXPORT FynObject {
     return previous;
   }
 
-  // From the library's allocator; null when there is no memory.
-  static void* operator new(std::size_t size) noexcept;
+  // From the library's allocator; throws when there is no memory.
+  static void* operator new(std::size_t size);
   static void operator delete(void* object) noexcept;
 
  protected:

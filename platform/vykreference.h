@@ -7,14 +7,13 @@
 
 #include "platform/export.h"
 
-// The object is deleted when the last counted holder lets go. Allocated through the library's allocator:
-// `new` gives null when there is no memory.
+// The object is deleted when the last counted holder lets go. It comes from the library's allocator.
 class FYN_EXPORT VykReference {
  public:
   VykReference(const VykReference&) = delete;
   VykReference& operator=(const VykReference&) = delete;
 
-  static void* operator new(std::size_t size) noexcept;
+  static void* operator new(std::size_t size);
   static void operator delete(void* object) noexcept;
 
   int addReference() { return static_cast<int>(++references_); }

@@ -256,7 +256,7 @@ FynDynArrayPointer qoDynArrayCreate(std::int32_t elementSize, std::int32_t expec
   std::int32_t blockBytes;
   if (elementSize > 0 && blockElements > 0 &&
       !__builtin_mul_overflow(elementSize, blockElements, &blockBytes)) {
-    if (auto* array = new FynDynArray(elementSize, expected, blockElements)) return FynDynArrayPointer(array);
+    return FynDynArrayPointer(new FynDynArray(elementSize, expected, blockElements));
   }
   sMessage(fynInternal, 1238);
   return {};

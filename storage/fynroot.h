@@ -10,7 +10,7 @@
 
 class FYN_EXPORT FynRoot {
  public:
-  static void* operator new(std::size_t size) noexcept { return qoAlloc(size); }
+  static void* operator new(std::size_t size) { return qoNew(size); }
   static void operator delete(void* object) noexcept { qoFree(object); }
 
   VykMsg* ctError() const { return ctError_; }

@@ -26,6 +26,14 @@ bool isBlank(const VykString& name) {
   return std::ranges::all_of(rest, [](unsigned char byte) { return byte == 0; });
 }
 
+// Without memory the file stays, as one of a dead writer.
+void removeOwn(const VykString& name) {
+  try {
+    VykFileRemove(name.c_str());
+  } catch (const std::exception&) {
+  }
+}
+
 }  // namespace
 
 FynStorageFiles::FynStorageFiles(const FynErrorHandler& handler, const VykString& name, const VykString& path,
@@ -133,11 +141,7 @@ FynTransResult FynStorageFiles::lock(bool& leftOver) {
 }
 
 void FynStorageFiles::unlock(bool keepFile) {
-  try {
-    if (lock_ && !keepFile) VykFileRemove(lockName_.c_str());
-  } catch (const std::exception&) {
-    // Without memory the file stays, as one of a dead writer.
-  }
+  if (lock_ && !keepFile) removeOwn(lockName_);
   lock_.reset();
 }
 
@@ -353,7 +357,7 @@ VykMsg* FynStorageFiles::abort() {
     // Whatever was committed belongs to files that go.
     for (const auto& file : files_) {
       file->leave();
-      VykFileRemove(file->fileName().c_str());
+      removeOwn(file->fileName());
     }
   } else if (mode_ == fynWrite && commitHasBegun_) {
     for (const auto& file : files_) file->leave();

@@ -143,22 +143,24 @@ int sCreateDB(sEnvironment* handle, const char* password, sDBSTATtag* status) {
     }
     FynClientDatabase* database = environment.add(name, path.empty() ? name : path, "");
     if (!database) return 0;
-    FynSchemaElt settings;
-    // A definition file may say it too.
-    if (status->indexStemming) {
-      settings.set(FynSchemaKey(SCHEMA_KEY_IndexStemming), 1, FynSchemaElt::user);
-    }
-    settings.set(FynSchemaKey(SCHEMA_KEY_HideFieldLabels), status->hideFieldLabels,
-                 FynSchemaElt::preference | FynSchemaElt::user);
-    if (!database->create(settings, password, status->noPageSets != 0)) {
-      environment.handler().internal(1334);
-    } else if (database->readyCommit() && database->commit()) {
-      return int{fillStatus(*database, *status)};
-    } else {
+    const bool isMade = FynCall(false, [&] {
+      FynSchemaElt settings;
+      // A definition file may say it too.
+      if (status->indexStemming) {
+        settings.set(FynSchemaKey(SCHEMA_KEY_IndexStemming), 1, FynSchemaElt::user);
+      }
+      settings.set(FynSchemaKey(SCHEMA_KEY_HideFieldLabels), status->hideFieldLabels,
+                   FynSchemaElt::preference | FynSchemaElt::user);
+      if (!database->create(settings, password, status->noPageSets != 0)) {
+        environment.handler().internal(1334);
+        return false;
+      }
+      if (database->readyCommit() && database->commit()) return true;
       environment.handler().internal(1350, name);
-      database->abort();
-    }
-    environment.remove(database);
+      return false;
+    });
+    if (isMade) return int{fillStatus(*database, *status)};
+    environment.remove(database);  // and with it what has begun
     return 0;
   });
 }

@@ -75,8 +75,7 @@ int sAddHistory(sEnvironment* handle, const sHISTORYtag* entry) {
     FynHistoryList& history = environment.history();
     if (!entry) return 0;
     const VykPointer<FynHitList> hits(new FynHitList(history.queries(), false));
-    VykMsg* cause = hits ? setEntry(environment, *hits, *entry) : VykError(VYK_MEMORY);
-    if (cause) {
+    if (VykMsg* cause = setEntry(environment, *hits, *entry)) {
       VykReportWarning(cause);
       environment.handler().internal(1946, history.count() + 1);
       return 0;

@@ -1,5 +1,7 @@
 // What the library keeps in memory, and for how long.
+#include <cstring>
 #include <filesystem>
+#include <functional>
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <string>
@@ -79,6 +81,31 @@ TEST_F(ApiDatabaseTest, GoesOnWhenThereIsMemoryAgain) {
     }
   }
   EXPECT_EQ(sVerifyDB(sea, sVerifyPostings, nullptr, 0, 1), 0) << messages();
+}
+
+TEST_F(ApiDatabaseTest, MakesOpensAndRemovesDatabasesWhenThereIsMemoryAgain) {
+  sDBSTATtag status{};
+  std::strcpy(status.name, "sea");
+  directory_.path("sea").copy(status.path, sizeof status.path - 1);
+  const std::function<int()> steps[] = {
+      [&] { return sCreateDB(environment_, nullptr, &status); }, [&] { return sCloseDB(status.handle); },
+      [&] { return sOpenDB(environment_, "sea", nullptr, 1, &status); },
+      [&] { return sDelIndexDB(environment_, "sea"); }, [&] { return sDelDBL(environment_, "sea"); }};
+  for (const bool all : {false, true}) {
+    refusesAll = all;
+    bool isRefused = true;
+    for (long n = 0; isRefused; n += 1 + n / 10) {
+      isRefused = false;
+      for (const auto& step : steps) {
+        left = n;
+        const bool isDone = step() == 1;
+        isRefused |= std::exchange(left, -1) <= 0;
+        messages();
+        if (isDone) continue;
+        ASSERT_EQ(step(), 1) << n << " " << &step - steps << messages();
+      }
+    }
+  }
 }
 
 }  // namespace

@@ -102,7 +102,7 @@ bool FynHistoryList::restore(const VykString& file) {
   }
   for (; records > 0; --records) {
     const VykPointer<FynHitList> hits(new FynHitList(queries_, true));
-    if (VykMsg* message = hits ? hits->restore(buffer) : VykError(VYK_MEMORY)) {
+    if (VykMsg* message = hits->restore(buffer)) {
       VykReportTrouble(message);
       client_.internal(1188);
       return false;

@@ -1,12 +1,9 @@
 #include "query/results/fynqueryfile.h"
 
-#include <new>
-
 #include "platform/fynprocess.h"
 
 VykMsg* FynQueryFile::create(const VykString& name, VykPointer<FynQueryFile>& file) {
   const VykPointer<FynQueryFile> made(new FynQueryFile);
-  if (!made) return VykError(VYK_MEMORY);
   if (VykMsg* message = made->moveTo(name)) return message;
   file = made;
   return nullptr;
