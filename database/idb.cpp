@@ -421,9 +421,10 @@ bool iDB::close() {
 
 // Only files of ours go, and none when one of them can't be had.
 bool iDB::deleteFiles() {
-  if (inTransaction() || !iDB::close()) return false;
+  const VykString path = qoAbsolutePath(this->path());  // of an open one where it was opened
+  if (!close()) return false;
   return wholly([&] {
-    open_ = std::make_unique<Open>(*this, qoAbsolutePath(path_), fynWrite);
+    open_ = std::make_unique<Open>(*this, path, fynWrite);
     VykMsg* cause = open_->files.open(mainFile(), fynWrite, open_->main);
     if (cause) return fail(VykError(cause, VYK_FAILED_FILE_OPEN, mainFile()), 0);
     if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 1905);

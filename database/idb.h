@@ -76,7 +76,7 @@ class iDB : public FynDatabaseInfo {
   bool createFor(const iDB& original, bool noPageSets);
   // Not in a transaction.
   virtual bool close();
-  // Removes the storage files of a closed database; none when one of them is missing.
+  // Closes the database and removes its storage files; none when one of them is missing.
   bool deleteFiles();
 
   bool isOpen() const { return documents_ != nullptr; }

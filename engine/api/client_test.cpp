@@ -112,6 +112,8 @@ TEST_F(ApiDatabaseTest, KeepsTheDirectoryThatADatabaseWasOpenedIn) {
   EXPECT_EQ(sAbortTransDB(transaction), 1);
   EXPECT_EQ(sGetStatDB(status.handle, &status), 1);
   EXPECT_STREQ(status.path, "sea");
+  EXPECT_EQ(sDelIndexDB(environment_, "sea"), 1) << "where it was opened";
+  EXPECT_FALSE(std::filesystem::exists(directory_.path("sea.db")));
   std::filesystem::current_path(before);
   EXPECT_EQ(messages(), "");
 }

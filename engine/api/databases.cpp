@@ -191,7 +191,7 @@ int sModDB(sDatabase* handle, const sDBSTATtag* status) {
 int sDelIndexDB(sEnvironment* handle, const char* name) {
   return FynWithEnvironment(handle, 0, [&](FynEnvironment& environment) {
     FynClientDatabase* database = name ? environment.find(name) : nullptr;
-    return int{database && database->close() && database->deleteFiles()};
+    return int{database && database->deleteFiles()};
   });
 }
 
