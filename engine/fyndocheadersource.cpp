@@ -51,10 +51,7 @@ class FynTitleHeaderSource final : public FynDocHeaderSource {
   bool seekDoc(std::int32_t docid) override {
     titles_ = {};
     if (docid == 0) return true;
-    const FynReading reading(database_);
-    if (reading) {
-      titles_ = database_.openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL/FYN_TITLE_POL");
-    }
+    titles_ = database_.openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL/FYN_TITLE_POL");
     if (titles_.as<FynTextLinesMixin>()) return true;
     database_.handler().internal(99, docid);
     return false;
@@ -94,9 +91,8 @@ class FynKeysHeaderSource final : public FynOneLineSource {
 
  private:
   bool read(std::int32_t docid, std::string& text) override {
-    const FynReading reading(database_);
     FynRecordKeys keys(&database_.handler());
-    if (reading && database_.locations().find(docid, keys)) {
+    if (database_.locations().find(docid, keys)) {
       text = keys.cntnr();
       return true;
     }

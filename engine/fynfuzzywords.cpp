@@ -54,16 +54,17 @@ FynFuzzyWords::FynFuzzyWords(FynSearcher& searcher, const std::string& word, std
 bool FynFuzzyWords::fetch(std::int32_t count) {
   const auto have = static_cast<std::int32_t>(words_.size());
   if (count <= have || isComplete_) return true;
-  const std::shared_ptr<iDB> database = database_.lock();
+  iDB* const database = database_.lock().get();
   if (!database) return false;
   std::int64_t most = count;
   if (chunk_ > 0) most = have + (most - have + chunk_ - 1) / chunk_ * chunk_;
   if (limit_ > 0) most = std::min<std::int64_t>(most, limit_);
   const FynReading reading(*database);
-  VykMsg* cause = reading ? find(*database, static_cast<std::size_t>(most)) : nullptr;
+  if (!reading || database_.expired()) return false;  // the start may have opened other files
+  VykMsg* cause = find(*database, static_cast<std::size_t>(most));
   if (limit_ > 0 && static_cast<std::int32_t>(words_.size()) >= limit_) isComplete_ = true;
   if (cause && cause->errorCode() != VYK_INTERRUPT) VykReportTrouble(cause);
-  return reading && !cause;
+  return !cause;
 }
 
 VykMsg* FynFuzzyWords::find(iDB& database, std::size_t count) {

@@ -10,8 +10,6 @@ VykMsg* FynHighlighter::create(FynSearcher& searcher, std::string_view query, bo
   std::unique_ptr<FynHighlighter> made(new FynHighlighter);
   made->database_ = searcher.opening();
   made->keepStopWords_ = keepStopWords;
-  const FynReading reading(searcher.database());
-  if (!reading) return VykError(VYK_CANNOT_READ, searcher.database().mainFile());
   const auto mode = keepStopWords ? FynQueryParser::highlightingAllWords : FynQueryParser::highlighting;
   if (VykMsg* cause = searcher.readQuery(query, mode, made->query_)) return cause;
   made->queryWords_ = FynQueryWords(made->query_, true);
@@ -21,10 +19,10 @@ VykMsg* FynHighlighter::create(FynSearcher& searcher, std::string_view query, bo
 
 const FynHighlighter::Highlights* FynHighlighter::inDocument(std::int32_t docid,
                                                              const FynDocumentWords::Options& options) {
-  const std::shared_ptr<iDB> database = openDatabase();
+  iDB* const database = openDatabase();
   if (!database) return nullptr;
   const FynReading reading(*database);
-  if (!reading) return nullptr;
+  if (!reading || !openDatabase()) return nullptr;  // the start may have opened other files
   const std::string text = std::to_string(docid) + '\0' + std::to_string(database->indexState());
   if (text == text_ && options == options_) return &highlights_;
   return read(*database, database->openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL"), options,
@@ -34,19 +32,19 @@ const FynHighlighter::Highlights* FynHighlighter::inDocument(std::int32_t docid,
 const FynHighlighter::Highlights* FynHighlighter::inFile(std::string_view name,
                                                          const FynDocumentWords::Options& options,
                                                          bool readsAnew) {
-  const std::shared_ptr<iDB> database = openDatabase();
+  iDB* const database = openDatabase();
   if (!database) return nullptr;
   if (name == text_ && options == options_ && !readsAnew) return &highlights_;
   FynRecordKeys keys(&database->handler());
-  if (!keys.setCntnr(std::string(name) + '\0') || !FynRecordClass::FindRecordClass(database.get(), keys)) {
+  if (!keys.setCntnr(std::string(name) + '\0') || !FynRecordClass::FindRecordClass(database, keys)) {
     return nullptr;
   }
   return read(*database, database->openRecordView(keys, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL", 0),
               options, name);
 }
 
-std::shared_ptr<iDB> FynHighlighter::openDatabase() const {
-  std::shared_ptr<iDB> database = database_.lock();
+iDB* FynHighlighter::openDatabase() const {
+  iDB* const database = database_.lock().get();
   if (!database) VykReportWarning(VykError(FYN_NOT_OPEN, ""));
   return database;
 }

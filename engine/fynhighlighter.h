@@ -23,13 +23,14 @@ class FynHighlighter {
                         std::unique_ptr<FynHighlighter>& highlighter);
 
   // In the order of the text. They stand until the next call, which may ask for the same ones again at no
-  // cost. Null, and a message, when the text can't be read, or when the database was closed.
+  // cost. Null, and a message, when the text can't be read, or when the database was closed or has got other
+  // files.
   const Highlights* inDocument(std::int32_t docid, const FynDocumentWords::Options& options = {});
   const Highlights* inFile(std::string_view name, const FynDocumentWords::Options& options, bool readsAnew);
 
  private:
   FynHighlighter() = default;
-  std::shared_ptr<iDB> openDatabase() const;
+  iDB* openDatabase() const;
   const Highlights* read(iDB& database, const FynView& view, const FynDocumentWords::Options& options,
                          std::string_view text);
 

@@ -24,7 +24,8 @@ class FynSearcher final : public std::enable_shared_from_this<FynSearcher>, priv
   VykMsg* openThesaurus();
 
   iDB& database() const { return database_; }
-  // For what may live longer: a weak pointer to it ends with the searcher.
+  // For what may live longer: a weak pointer to it ends with the searcher. Who starts a transaction holds
+  // none but weak ones: it may end the searcher.
   std::shared_ptr<iDB> opening() { return {shared_from_this(), &database_}; }
   // As texts and queries are scanned for this index.
   unsigned scanFlags() const;

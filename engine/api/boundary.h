@@ -82,3 +82,12 @@ Result FynWithDatabase(sDatabase* handle, Result failure, Function&& function) n
     return database ? function(*database) : failure;
   });
 }
+
+// The same in a transaction, for all that reads the files. Where none can start, the result is `failure`.
+template <typename Result, typename Function>
+Result FynWithReading(sDatabase* handle, Result failure, Function&& function) noexcept {
+  return FynWithDatabase(handle, failure, [&](FynClientDatabase& database) -> Result {
+    const FynReading reading(database);
+    return reading ? function(database) : failure;
+  });
+}

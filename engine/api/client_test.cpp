@@ -150,6 +150,32 @@ TEST_F(ApiDatabaseTest, FollowsFilesThatOthersPutInTheirPlace) {
   EXPECT_EQ(find(sea, "whale"), "1 2");
 }
 
+// What an application holds of the old files ends with them.
+TEST_F(ApiDatabaseTest, MarksAndListsNothingOfFilesThatWereReplaced) {
+  write("whale.txt", "white whales and a whale\n");
+  sDatabase* sea = make("sea");
+  add(sea, {"whale.txt"});
+  sHighlighter* highlighter = sCreateHighlighterDB(sea, "whale+", 0);
+  sFuzzyList* words = sFindFuzzyWordsDB(sea, "whale", 1, 0);
+  sHIGHLIGHTtag found[9];
+  EXPECT_EQ(sGetDocHighlights(highlighter, 1, 0, found, 0, 9), 2) << messages();
+  for (int i = 0; i < 2; ++i) {
+    std::filesystem::copy_file(directory_.path("sea.db"), directory_.path("new"));
+    std::filesystem::rename(directory_.path("new"), directory_.path("sea.db"));
+    if (i == 0) {
+      EXPECT_EQ(sGetDocHighlights(highlighter, 1, 0, found, 0, 9), -1);
+    } else {
+      EXPECT_EQ(sSeekFuzzyListDB(words, QOSEEK_SET, 2), 1) << "the one that was there already";
+    }
+  }
+  sFreeHighlighter(highlighter);
+  sCloseFuzzyListDB(words);
+
+  EXPECT_EQ(sNumDictDB(sea), 3);
+  std::filesystem::remove(directory_.path("sea.db"));
+  EXPECT_EQ(sNumDictDB(sea), 0);
+}
+
 TEST_F(ApiDatabaseTest, TakesIdsOfTheApplication) {
   write("one.txt", "white whale\n");
   sDatabase* sea = make("sea");

@@ -17,9 +17,10 @@ using Word = FynDictionaryCursor::Word;
 class MergedWords {
  public:
   explicit MergedWords(const FynMembers& members) : members_(members.begin(), members.end()) {
-    for (FynClientDatabase* member : members_) readings_.emplace_back(*member);
+    for (FynClientDatabase* member : members_) canRead_ &= bool(readings_.emplace_back(*member));
   }
 
+  bool canRead() const { return canRead_; }
   std::uint32_t count() const {
     std::uint32_t sum = 0;
     for (FynClientDatabase* member : members_) sum += member->index().numWords();
@@ -90,6 +91,7 @@ class MergedWords {
 
   std::vector<FynClientDatabase*> members_;
   std::deque<FynReading> readings_;
+  bool canRead_ = true;
 };
 
 // Runs a function on the words behind the handle; a failure is reported.
@@ -99,7 +101,7 @@ Result withWords(sDatabase* handle, Result failure, Function&& function) noexcep
     const FynMembers members(handle);
     MergedWords words(members);
     Result result = failure;
-    VykMsg* cause = members.size() > 0 ? function(words, members, result) : nullptr;
+    VykMsg* cause = members.size() > 0 && words.canRead() ? function(words, members, result) : nullptr;
     VykReportTrouble(cause);
     return cause ? failure : result;
   });

@@ -11,9 +11,8 @@ constexpr std::int32_t pastTheEnd = std::numeric_limits<std::int32_t>::max();
 // 0 before the first one is known. It may have gone since.
 template <typename Function>
 int withDocuments(sDatabase* handle, Function&& function) noexcept {
-  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    const FynReading reading(database);
-    if (!reading || database.locations().count() == 0) return 0;
+  return FynWithReading(handle, 0, [&](FynClientDatabase& database) {
+    if (database.locations().count() == 0) return 0;
     return function(database.locations(), database.session.document);
   });
 }

@@ -23,7 +23,6 @@ FynDocumentWords::Options optionsOf(int flags) {
 
 // What the last search of the database found in a document; null without one, with that message.
 const FynHighlighter::Highlights* hitsIn(FynClientDatabase& database, int docid, std::int32_t message) {
-  const FynReading reading(database);
   FynHighlighter* highlighter = database.hitHighlighter();
   if (!highlighter) database.handler().internal(message);
   return highlighter ? highlighter->inDocument(docid) : nullptr;
@@ -48,14 +47,14 @@ sHIGHLIGHTtag highlightOf(const Highlight& highlight) {
 }  // namespace
 
 int sNumDocHitsDB(sDatabase* handle, int docid) {
-  return FynWithDatabase(handle, -1, [docid](FynClientDatabase& database) {
+  return FynWithReading(handle, -1, [docid](FynClientDatabase& database) {
     const auto* hits = hitsIn(database, docid, 1046);
     return hits ? static_cast<int>(hits->size()) : database.hits() ? 0 : -1;
   });
 }
 
 int sGetDocHitsDB(sDatabase* handle, int docid, sDOCHITtag* target, int first, int count) {
-  return FynWithDatabase(handle, -1, [&](FynClientDatabase& database) {
+  return FynWithReading(handle, -1, [&](FynClientDatabase& database) {
     const auto* hits = hitsIn(database, docid, 1047);
     if (!hits && database.hits()) return 0;
     return copyPart(hits, target, first, count, [](const Highlight& hit) {
@@ -66,8 +65,7 @@ int sGetDocHitsDB(sDatabase* handle, int docid, sDOCHITtag* target, int first, i
 }
 
 int sJmpDocDB(sDatabase* handle, int docid) {
-  return FynWithDatabase(handle, -1, [docid](FynClientDatabase& database) {
-    const FynReading reading(database);
+  return FynWithReading(handle, -1, [docid](FynClientDatabase& database) {
     FynTextLinesMixin* lines = database.lines();
     if (!lines || lines->docid() != docid) {
       database.handler().internal(2515);
@@ -84,7 +82,7 @@ int sJmpDocDB(sDatabase* handle, int docid) {
 
 int sLocateDocHitsDB(sDatabase* handle, int docid, int field, int, int window, unsigned* position,
                      int* length, int* advanced) {
-  return FynWithDatabase(handle, 1, [&](FynClientDatabase& database) {
+  return FynWithReading(handle, 1, [&](FynClientDatabase& database) {
     if (!position || !length || !advanced) return 1;
     *advanced = static_cast<int>(std::int64_t{*advanced} + *length);
     *position += static_cast<unsigned>(*length);
@@ -108,8 +106,7 @@ int sLocateDocHitsDB(sDatabase* handle, int docid, int field, int, int window, u
 }
 
 sHighlighter* sCreateHighlighterDB(sDatabase* handle, const char* query, int keepStopWords) {
-  return FynWithDatabase<sHighlighter*>(handle, nullptr, [&](FynClientDatabase& database) -> sHighlighter* {
-    const FynReading reading(database);
+  return FynWithReading<sHighlighter*>(handle, nullptr, [&](FynClientDatabase& database) -> sHighlighter* {
     std::unique_ptr<FynHighlighter> highlighter;
     if (!query || !FynSucceeds([&] {
           return FynHighlighter::create(database.searcher(), query, keepStopWords != 0, highlighter);

@@ -25,7 +25,7 @@ int withLines(sDatabase* handle, int failure, Function&& function) noexcept {
 }  // namespace
 
 int sSeekToDocDB(sDatabase* handle, int docid, sDOCtag* document) {
-  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
+  return FynWithReading(handle, 0, [&](FynClientDatabase& database) {
     FynRecordMixin* record = database.seekDocument(docid);
     if (!record || !document) return int{record != nullptr};
     document->docid = docid;
@@ -120,10 +120,8 @@ int sCloseDocDB(sDatabase* handle) {
 }
 
 int sWriteDoc(sDatabase* handle, int docid, FILE* stream) {
-  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    const FynReading reading(database);
-    const FynView view =
-        reading ? database.openDocView(docid, FynBlobMixin::PROTOCOL, "FYN_RAWDATA_POL") : FynView();
+  return FynWithReading(handle, 0, [&](FynClientDatabase& database) {
+    const FynView view = database.openDocView(docid, FynBlobMixin::PROTOCOL, "FYN_RAWDATA_POL");
     FynBlobMixin* bytes = view.as<FynBlobMixin>();
     // The stored bytes hold all fields, also those that this user may not see.
     if (!bytes || !stream || !database.mayShowAll()) {
@@ -144,10 +142,9 @@ int sWriteDoc(sDatabase* handle, int docid, FILE* stream) {
 }
 
 int sGetDocKeysDB(sDatabase* handle, int docid, sSTORAGEKEYtag* keys) {
-  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    const FynReading reading(database);
+  return FynWithReading(handle, 0, [&](FynClientDatabase& database) {
     FynRecordKeys found(&database.handler());
-    if (!reading || !keys || !database.locations().find(docid, found)) return 0;
+    if (!keys || !database.locations().find(docid, found)) return 0;
     *keys = found.get();
     return 1;
   });
@@ -166,9 +163,8 @@ int sUpdDocKeysDB(sTRANStag* transaction, int docid, sSTORAGEKEYtag keys) {
 }
 
 int sFindCntnrDB(sDatabase* handle, int number, sCNTNRtag* container) {
-  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    const FynReading reading(database);
-    if (!reading || !container) return 0;
+  return FynWithReading(handle, 0, [&](FynClientDatabase& database) {
+    if (!container) return 0;
     FynContnrListFile& names = database.locations().containers();
     const auto n = static_cast<std::uint32_t>(number);
     std::string_view name;

@@ -18,19 +18,16 @@ bool mayReport(const FynClientDatabase& database) {
 }  // namespace
 
 int sVerifyDB(sDatabase* handle, unsigned options, const char* firstWord, int most, int step) {
-  return FynWithDatabase(handle, int{FynIndexVerifier::errors}, [&](FynClientDatabase& database) {
-    const FynReading reading(database);
-    if (!reading) return int{FynIndexVerifier::errors};
+  return FynWithReading(handle, int{FynIndexVerifier::errors}, [&](FynClientDatabase& database) {
     return int{FynIndexVerifier(database, options).verify(firstWord ? firstWord : "", step, most)};
   });
 }
 
 int sStuffDB(sDatabase* handle) {
-  return FynWithDatabase(handle, 0, [](FynClientDatabase& database) {
-    const FynReading reading(database);
+  return FynWithReading(handle, 0, [](FynClientDatabase& database) {
     FynIndexStatistics statistics(database);
-    VykMsg* cause = reading ? statistics.measure() : nullptr;
-    if (reading && !cause) statistics.tell();
+    VykMsg* cause = statistics.measure();
+    if (!cause) statistics.tell();
     VykReportTrouble(cause);
     return 1;
   });
@@ -38,10 +35,9 @@ int sStuffDB(sDatabase* handle) {
 
 int sCompareDB(sDatabase* firstHandle, sDatabase* secondHandle, int options) {
   constexpr int listsWords = 2;
-  return FynWithDatabase(firstHandle, 1, [&](FynClientDatabase& first) {
-    return FynWithDatabase(secondHandle, 1, [&](FynClientDatabase& second) {
-      const FynReading firstReading(first), secondReading(second);
-      if (!firstReading || !secondReading || !mayReport(first) || !mayReport(second)) return 1;
+  return FynWithReading(firstHandle, 1, [&](FynClientDatabase& first) {
+    return FynWithReading(secondHandle, 1, [&](FynClientDatabase& second) {
+      if (!mayReport(first) || !mayReport(second)) return 1;
       VykMsg* cause = FynIndexComparison(first, second).compare((options & listsWords) != 0);
       VykReportTrouble(cause);
       return int{cause != nullptr};
@@ -50,9 +46,7 @@ int sCompareDB(sDatabase* firstHandle, sDatabase* secondHandle, int options) {
 }
 
 int sDumpDB(sDatabase* handle, int level) {
-  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    const FynReading reading(database);
-    if (!reading) return 1;
+  return FynWithReading(handle, 1, [&](FynClientDatabase& database) {
     if (!mayReport(database)) return 0;
     FynDumpIndex(database, level);
     return 1;

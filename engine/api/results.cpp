@@ -14,10 +14,8 @@ struct sHitIterator {
 };
 
 int sDbCreateSearchResult(sDatabase* handle, const char* query, int ranked, sSearchResult** result) {
-  return FynWithDatabase(handle, -1, [&](FynClientDatabase& database) {
+  return FynWithReading(handle, -1, [&](FynClientDatabase& database) {
     if (!query || !result) return -1;
-    const FynReading reading(database);
-    if (!reading) return -1;
     std::shared_ptr<FynSearchResult> found;
     VykMsg* cause = FynSearchResult::create(database.searcher(), query, ranked != 0, found);
     if (cause) return VykResultCode(VykError(cause, OLI_SR_DBSEARCH, query));
@@ -86,9 +84,8 @@ int sHliFree(sHitIterator* iterator) {
 
 int sDbLatestTimeStamp(sDatabase* handle, unsigned* time) {
   if (time) *time = 0;
-  return FynWithDatabase(handle, 1, [time](FynClientDatabase& database) {
-    const FynReading reading(database);
-    if (!reading || !time) return 1;
+  return FynWithReading(handle, 1, [time](FynClientDatabase& database) {
+    if (!time) return 1;
     *time = database.files().commitTime();
     return 0;
   });

@@ -8,8 +8,7 @@ namespace {
 // Runs a function on the header lines of a database.
 template <typename Function>
 int withHeaders(sDatabase* handle, FynSystemLine missing, Function&& function) noexcept {
-  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
-    const FynReading reading(database);
+  return FynWithReading(handle, 0, [&](FynClientDatabase& database) {
     if (FynDocHeaderSource* headers = database.headers()) return static_cast<int>(function(*headers));
     database.handler().warning("%s", FynSystemString(missing));
     return 0;
@@ -38,13 +37,10 @@ int sCloseDocHdrDB(sDatabase* handle) {
 }
 
 int sSeekDocRefLstDB(sDatabase* handle, int docid, int whence, int offset) {
-  return FynWithDatabase(handle, 0, [&](FynClientDatabase& database) {
+  return FynWithReading(handle, 0, [&](FynClientDatabase& database) {
     database.session.references = {};
-    const FynReading reading(database);
-    FynView references;
-    if (reading) {
-      references = database.openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL/FYN_HYPER_POL");
-    }
+    const FynView references =
+        database.openDocView(docid, FynTextLinesMixin::PROTOCOL, "FYN_ASCII_POL/FYN_HYPER_POL");
     auto* lines = references.as<FynTextLinesMixin>();
     if (!lines) {
       database.handler().internal(2501, docid);
