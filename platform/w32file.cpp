@@ -95,6 +95,11 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
     return nullptr;
   }
 
+  std::int64_t changeTime() override {
+    struct stat status;
+    return ::fstat(handle_, &status) == 0 ? nanoseconds(status.st_ctim) : 0;
+  }
+
   bool isNamed() override {
     struct stat now;
     return isNamed(now);
@@ -102,8 +107,8 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
 
   bool unchanged() override {
     struct stat now;
-    return isNamed(now) && now.st_size == opened_.st_size && now.st_ctim.tv_sec == opened_.st_ctim.tv_sec &&
-           now.st_ctim.tv_nsec == opened_.st_ctim.tv_nsec;
+    return isNamed(now) && now.st_size == opened_.st_size &&
+           nanoseconds(now.st_ctim) == nanoseconds(opened_.st_ctim);
   }
 
   VykMsg* flush() override {
@@ -156,6 +161,9 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
   // Locks are on bytes behind any that a file can have, but for the first one.
   static constexpr off_t firstMark = off_t{1} << 48;
 
+  static std::int64_t nanoseconds(const timespec& time) {
+    return std::int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec;
+  }
   bool isNamed(struct stat& now) const {
     return ::stat(systemName(name_).c_str(), &now) == 0 && now.st_dev == opened_.st_dev &&
            now.st_ino == opened_.st_ino;

@@ -157,6 +157,7 @@ VykMsg* FynPageManager::readHeaders(bool pending, FynPageManagerHeader& header,
 VykMsg* FynPageManager::refreshHeaders() {
   FynPageManagerHeader header;
   FynPageManagerInteropHeader interop;
+  const std::int64_t changedAt = file_->changeTime();
   if (VykMsg* cause = readHeaders(false, header, interop)) return cause;
   if (interop.state != FynInteropState::committed) return VykError(ISS_PGMNGR_INTOP_FAILURE, name_);
   // After `reopen` it may be a file of another layout.
@@ -164,6 +165,7 @@ VykMsg* FynPageManager::refreshHeaders() {
   if (interop.saveTime != interop_.saveTime) pool_.reset();
   header_ = header;
   interop_ = std::move(interop);
+  changedAt_ = changedAt;
   if (!sameLayout) makePool();
   logicalEnd_ = interop_.committedLength;
   return nullptr;

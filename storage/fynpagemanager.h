@@ -82,6 +82,8 @@ class FynPageManager : public FynRoot {
 
   const VykString& fileName() const { return name_; }
   bool isNamed() const { return file_->isNamed(); }
+  // For a writer: whether the name still leads to the file that holds his changes.
+  bool isInPlace();
   // Opens the file anew by its name. Only between transactions: a running write transaction keeps its file.
   [[nodiscard]] VykMsg* reopen();
 
@@ -131,6 +133,8 @@ class FynPageManager : public FynRoot {
   // The time of the state that this object has seen since `start` or left with `commit`. What a caller keeps
   // in memory of the file belongs to that state: `headerChanged` may already tell of the next one.
   std::uint32_t commitTime() const { return interop_.saveTime; }
+  // Whether `start` found that others had written another state over the one of that time.
+  bool wasOverwritten() const { return wasOverwritten_; }
   // Of the file, which tells it from others of its name.
   std::uint32_t creationTime() const { return header_.creationTime; }
   bool refresh();
@@ -173,6 +177,7 @@ class FynPageManager : public FynRoot {
   // Transactions (fynpagetransactions.cpp).
   bool lockFile() { return openMode_ != fynWrite || file_->tryLock(); }
   std::uint32_t nextCommitTime(std::uint32_t now) const;
+  void noticeOverwriting();
   void endTransaction();
   void forgetTransaction();
   [[nodiscard]] VykMsg* checkWritable() const;
@@ -228,6 +233,8 @@ class FynPageManager : public FynRoot {
   std::uint32_t mark_ = 0;             // the state that others know to be read here
   bool keyPageMoved_ = false;          // to a page of this transaction
   std::uint32_t syncedTime_ = 0;       // the last commit time that is known to be on the disk
+  std::int64_t changedAt_ = 0;         // the file, as far as this object knows, in nanoseconds
+  bool wasOverwritten_ = false;        // since then
   VykFileOffset logicalEnd_;           // of the last page
   VykFileOffset physicalLength_;       // of the file
   FynFreePages free_;                  // for this transaction

@@ -38,6 +38,7 @@ FynTransResult FynPageManager::start(FynMode mode) {
   if (inTransaction()) return qoTransThisProcessExist;
   process_ = FynCurrentProcess();
   if (mode == fynRead) {
+    noticeOverwriting();
     if (VykMsg* cause = startRead()) {
       VykReportTrouble(VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_));
       return qoTransError;
@@ -49,6 +50,7 @@ FynTransResult FynPageManager::start(FynMode mode) {
     const FynTransResult state = transState();
     return state == qoTransSuccess ? qoTransExternalWriteExist : state;
   }
+  noticeOverwriting();
   if (VykMsg* cause = refreshHeaders()) {
     VykReportTrouble(VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_));
     endTransaction();
@@ -68,8 +70,27 @@ FynTransResult FynPageManager::start(FynMode mode) {
   return qoTransSuccess;
 }
 
+// A state is known by its commit time. Many commits in a second run ahead of the clock, and when a backup is
+// copied over the file then, the commits that follow get the same times once more. The file's own time tells,
+// unless a writer is at work: then his commit will.
+void FynPageManager::noticeOverwriting() {
+  const bool isAhead = interop_.saveTime > changedAt_ / 1'000'000'000;
+  FynPageManagerHeader now;
+  wasOverwritten_ =
+      isAhead && file_->changeTime() != changedAt_ && (readFileHeader(now) || now.shadowPage.isNull());
+  if (!wasOverwritten_) return;
+  pool_.reset();
+  interop_.saveTime = syncedTime_ = listedTime_ = 0;
+}
+
+bool FynPageManager::isInPlace() {
+  FynPageManagerHeader now;
+  return isNamed() && !readFileHeader(now) && now == header_;
+}
+
 void FynPageManager::endTransaction() {
   state_ = State::idle;
+  changedAt_ = file_->changeTime();
   if (openMode_ == fynWrite) file_->unlock();
 }
 

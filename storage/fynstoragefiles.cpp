@@ -187,6 +187,7 @@ void FynStorageFiles::leaveToParent() {
 FynTransResult FynStorageFiles::startAll(FynMode mode) {
   for (const auto& file : files_) {
     const FynTransResult result = file->start(mode);
+    if (file->wasOverwritten()) knownTime_ = 0;
     if (result == qoTransSuccess) continue;
     static_cast<void>(abortAll());
     handler_.internal(mode == fynWrite ? 1307 : 1222, name_);
@@ -328,6 +329,7 @@ FynTransResult FynStorageFiles::recover(bool forward) {
 
 VykMsg* FynStorageFiles::readyCommit() {
   if (mode_ != fynWrite) return nullptr;
+  if (VykMsg* cause = leaveReplaced()) return cause;
   std::uint32_t time = 0;
   for (const auto& file : files_) time = std::max(time, file->nextCommitTime());
   for (const auto& file : files_ | std::views::reverse) {
@@ -341,6 +343,7 @@ VykMsg* FynStorageFiles::commit() {
   if (mode_ == fynRead) return abort();
   if (!isReady_) return VykError(ISS_PGMNGR_INVALID_TRANS_STATE, std::uint32_t{mode_}, name_);
   isReady_ = false;
+  if (VykMsg* cause = leaveReplaced()) return cause;
   for (const auto& file : files_ | std::views::reverse) {
     commitHasBegun_ = files_.size() > 1;
     if (VykMsg* cause = file->commit()) return cause;
@@ -348,6 +351,17 @@ VykMsg* FynStorageFiles::commit() {
   knownTime_ = commitTime();
   endTransaction();
   return nullptr;
+}
+
+// What others have put in the place of a file is theirs: nothing more is written there.
+VykMsg* FynStorageFiles::leaveReplaced() {
+  bool isReplaced = false;
+  for (const auto& file : files_) {
+    if (isNew_ || file->isInPlace()) continue;
+    file->leave();
+    isReplaced = true;
+  }
+  return isReplaced ? VykError(ISS_FILES_REPLACED, name_) : nullptr;
 }
 
 VykMsg* FynStorageFiles::abort() {

@@ -69,7 +69,7 @@ class FynStorageFiles {
   // the files must be read anew.
   bool changed() const { return changed_; }
   FynRecovery recovery() const { return recovery_; }
-  // After a failure only the abort is left.
+  // After a failure only the abort is left. Both fail when others have replaced or removed a file meanwhile.
   [[nodiscard]] VykMsg* readyCommit();
   [[nodiscard]] VykMsg* commit();
   // Once one of several files is committed there is only forward: then this fails, and the next start
@@ -98,6 +98,7 @@ class FynStorageFiles {
   void endTransaction();
   void leaveToParent();
   [[nodiscard]] VykMsg* abortAll();
+  [[nodiscard]] VykMsg* leaveReplaced();
   bool agree() const;
   FynTransResult refuse(VykMsg* cause, std::int32_t number, const VykString& name) const;
 

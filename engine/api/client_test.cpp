@@ -150,6 +150,29 @@ TEST_F(ApiDatabaseTest, FollowsFilesThatOthersPutInTheirPlace) {
   EXPECT_EQ(find(sea, "whale"), "1 2");
 }
 
+// Many commits in a second run ahead of the clock: then the times of others come once more.
+TEST_F(ApiDatabaseTest, FollowsABackupThatIsCopiedOverItsFile) {
+  const auto commitElsewhere = [this](const char* word) {
+    write(word, word);
+    sEnvironment* other = sInit(FYN_RESOURCES, nullptr, directory_.path().c_str(), &client_);
+    sDBSTATtag status{};
+    EXPECT_EQ(sAddDBL(other, "sea", directory_.path("sea").c_str(), nullptr), 1);
+    EXPECT_EQ(sOpenDB(other, "sea", nullptr, 1, &status), 1) << messages();
+    add(status.handle, {word});
+    EXPECT_EQ(sQuit(other), 1);
+  };
+  sDatabase* sea = make("sea");
+  for (int i = 0; i < 5; ++i) commitElsewhere("old");
+  const std::string backup = directory_.read("sea.db");
+  commitElsewhere("wrong");
+  EXPECT_EQ(find(sea, "wrong"), "6");
+  write("sea.db", backup);
+  commitElsewhere("right");
+  EXPECT_EQ(find(sea, "wrong"), "");
+  add(sea, {"old"});
+  EXPECT_EQ(find(sea, "right"), "6");
+}
+
 // What an application holds of the old files ends with them.
 TEST_F(ApiDatabaseTest, MarksAndListsNothingOfFilesThatWereReplaced) {
   write("whale.txt", "white whales and a whale\n");

@@ -181,7 +181,8 @@ int sWriteDBL(sEnvironment* environment);
  * have fails without a message.
  *
  * Others may put new files in the place of an open database's: a backup, or one that was made anew. The next
- * transaction or search opens these; the current hits and document, the domain and all cursors are gone then.
+ * transaction or search opens these; the current hits and document, the domain, all cursors and what the
+ * highlighters of the database would find are gone then. Changes that aren't committed yet can't be any more.
  *
  * Without a name and a password the handle stands for all open databases: functions that say so take it.
  */

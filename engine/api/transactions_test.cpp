@@ -1,4 +1,6 @@
 // What a transaction stores and what it refuses.
+#include <filesystem>
+#include <functional>
 #include <gtest/gtest.h>
 
 #include "engine/api/testing/apitest.h"
@@ -26,6 +28,33 @@ TEST_F(ApiDatabaseTest, RefusesChangesWhenOnlyTheCommitIsLeft) {
   sCNTNRtag container{};
   EXPECT_EQ(sFindCntnrDB(sea, 1, &container), 1);
   EXPECT_STREQ(container.name, "two.txt");
+}
+
+TEST_F(ApiDatabaseTest, SaysWhenItsChangesWentWithTheFiles) {
+  write("one.txt", "white whale\n");
+  sDatabase* sea = make("sea");
+  add(sea, {"one.txt"});
+  const std::string backup = directory_.read("sea.db");
+  const std::function<void()> replacements[] = {
+      [&] { write("sea.db", backup); },
+      [&] {
+        write("new", backup);
+        std::filesystem::rename(directory_.path("new"), directory_.path("sea.db"));
+      },
+      [&] { std::filesystem::remove(directory_.path("sea.db")); },
+  };
+  for (const auto& replace : replacements) {
+    SCOPED_TRACE(&replace - replacements);
+    EXPECT_EQ(find(sea, "whale"), "1");
+    int result = 0;
+    sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+    ASSERT_NE(transaction, nullptr) << messages();
+    EXPECT_EQ(sAddFileDB(transaction, "one.txt"), 1);
+    EXPECT_EQ(sProcessTransDB(transaction), 1);
+    replace();
+    EXPECT_EQ(sCommitTransDB(transaction, nullptr), 0);
+    EXPECT_EQ(sAbortTransDB(transaction), 1);
+  }
 }
 
 // What a client chooses for itself ends with it. Options are stored by the commit that follows them.
