@@ -107,6 +107,9 @@ VykMsg* FynSchema_Db::takeOverFields(const FynSchemaElt& before, const FynSchema
                                      FynSchemaElt& settings) {
   if (after.count() > mostFields) return VykError(SCHEMA_DB_TOOMANY_FIELDS, mostFields + 1);
   FynSchemaElt fields = settings.lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
+  // A database that was made anew may have fewer.
+  if (before.count() > after.count()) settings.set(FynSchemaKey(SCHEMA_KEY_FieldList), {});
+  for (std::size_t i = before.count(); i > after.count(); --i) fields.removeAt(i);
   for (std::size_t i = 1; i <= after.count(); ++i) {
     FynSchemaElt field = fields.at(i);
     if (field.compare(after.at(i)) != 0) {

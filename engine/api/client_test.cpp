@@ -173,6 +173,18 @@ TEST_F(ApiDatabaseTest, FollowsABackupThatIsCopiedOverItsFile) {
   EXPECT_EQ(find(sea, "right"), "6");
 }
 
+TEST_F(ApiDatabaseTest, ForgetsFieldsThatADatabaseMadeAnewLacks) {
+  write("one.txt", "-AUTHOR-Ahab\n-ENDDOC-\n");
+  sDatabase *sea = make("sea", "text (DS)\nauthor (DS)\n"), *other = make("other", "text (DS)\n");
+  add(sea, {"one.txt"});
+  ASSERT_EQ(sCloseDB(other), 1);
+  write("sea.def", "text (DS)\n");
+  std::filesystem::rename(directory_.path("other.db"), directory_.path("sea.db"));
+  add(sea, {"one.txt"});
+  EXPECT_EQ(sNumFldDB(sea), 1);
+  EXPECT_EQ(find(sea, "ahab @text"), "1");
+}
+
 // What an application holds of the old files ends with them.
 TEST_F(ApiDatabaseTest, MarksAndListsNothingOfFilesThatWereReplaced) {
   write("whale.txt", "white whales and a whale\n");
