@@ -146,7 +146,10 @@ FynWordTable::Word* FynWordTable::find(const FynTextBuffer& text, std::uint32_t 
     Word& word = wordAt(slots_[at].word);
     if (word.head == head && word.length == length && (isShort || textOf(word) == text.view())) return &word;
   }
-  if (2 * wordCount_ >= slots_.size()) return growSlots() ? find(text, hash) : nullptr;
+  if (2 * wordCount_ >= slots_.size()) {
+    // The new slots take of the room that the word was to have.
+    return growSlots() && hasRoom(length + mostOfAddition) ? find(text, hash) : nullptr;
+  }
   Word& word = newWord(head, text.view());
   slots_[at] = {hash, placeOf(word)};
   return &word;

@@ -97,6 +97,21 @@ TEST_F(WordTable, LetsAnAdditionCountMoreThanRemovals) {
 }
 
 // So the postings of one word, too, find room beside the table when they are handed on.
+TEST_F(WordTable, HasRoomForALongWordWhenItsSlotsGrow) {
+  std::size_t count = 0;
+  const auto addOne = [&](const std::string& word) {
+    const bool fits = add(word, {1, 1, 1, static_cast<int>(count), 1});
+    count += fits;
+    return fits;
+  };
+  while (count < 49'840) ASSERT_TRUE(addOne("w" + std::to_string(count % 512)));
+  ASSERT_TRUE(addOne(std::string(60'000, 'x')));
+  while (addOne("w" + std::to_string(count % 512))) continue;
+  std::size_t found = 0;
+  for (const auto& [word, list] : contents(table)) found += list.size();
+  EXPECT_EQ(found, count);
+}
+
 TEST_F(WordTable, IsFullWhenOneWordHasVeryMany) {
   posting found{1, 1, 1, 0, 1};
   while (add("a", found)) ++found.position;
