@@ -157,16 +157,17 @@ VykMsg* FynPageManager::takeTablePages() {
   gather();
   std::ptrdiff_t count = std::ssize(tablePages_) + std::min<std::ptrdiff_t>(missing(), 0);
   tablePages_.clear();
-  for (;; count = std::max<std::ptrdiff_t>(missing(), 1)) {
+  for (;; count = missing()) {
     for (; count > 0; --count) {
       if (VykMsg* cause = allocate(header_.freeTablePageSize, tablePages_.emplace_back())) return cause;
     }
     gather();
     if (const auto twice = listed_.join()) return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*twice));
-    const std::vector<FynPageId> taken = tablePages_;
+    if (missing() > 0) continue;
     for (; missing() < 0; tablePages_.pop_back()) listed_.add(tableSet, tablePages_.back().offset);
     if (missing() == 0) return nullptr;
-    tablePages_ = taken;
+    // The last one is too much, and once it is listed it is missing: then one comes that no list had.
+    return allocateAtEnd(tablePages_.emplace_back(FynPageId{{}, interop_.pageSets[tableSet]}));
   }
 }
 

@@ -1,5 +1,6 @@
 #include "storage/fynpagemanager.h"
 
+#include <chrono>
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
@@ -658,6 +659,20 @@ TEST_F(PageManager, JoinsAndCutsFreePages) {
       EXPECT_LT(file->length(), length + 65536);
     }
   }
+}
+
+// The pages that list the free ones come from these: for some numbers of them one page is too few, and with
+// one more there is one too many.
+TEST_F(PageManager, ListsAnyNumberOfFreePagesAtOnce) {
+  auto file = make({.pageSets = {512}, .freeTableCapacity = 22});
+  leaveGaps(*file, 512, 5'000);
+  const auto begin = std::chrono::steady_clock::now();
+  for (int pages = 0; pages < 23; ++pages) {
+    ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+    put(*file, "a");
+    commit(*file);
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
 }
 
 // Lists that grow move to larger pages again and again, and leave smaller ones behind.
