@@ -179,6 +179,9 @@ class KeyedDocuments {
     if (!FynSucceeds([&] { return database_.searcher().readQuery(text, FynQueryParser::searching, query); }))
       return false;
     if (query.kind == FynQueryExpression::ignored || query.kind == FynQueryExpression::nothing) return false;
+    // Without positions there are no phrases. Which document it is shows in the text.
+    const bool hasPositions = database_.schema().indexSize() <= FynMemoryIndexer::standard;
+    if (!hasPositions && query.kind == FynQueryExpression::chain) query.kind = FynQueryExpression::all;
     if (knowsFields_) query.setFields(FynFieldSet().set(static_cast<std::size_t>(field_)));
     // Nobody stops this search: what it doesn't find would be added a second time.
     if (!FynSucceeds([&] { return database_.searcher().collect(query, FynInterrupt(), hits); })) return false;

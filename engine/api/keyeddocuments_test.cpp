@@ -68,6 +68,18 @@ TEST_F(KeyedDocuments, MayHaveKeysInsideOthers) {
   EXPECT_EQ(sNumDLDB(sea), 7);
 }
 
+TEST_F(KeyedDocuments, MayHaveKeysThatIndexesTakeApartOrStem) {
+  for (const char* settings : {"Index_Size = FieldOnly", "Index_Size = Tiny", "STEMMING = Y"}) {
+    SCOPED_TRACE(settings);
+    sDatabase* sea = make(settings, std::string("text (DS)\nnumber (DSK)\n") + settings + "\n");
+    write("one.txt",
+          document("Moby Dick", "whale") + document("Dick Moby", "shark") + document("90s", "squid"));
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+    EXPECT_EQ(sNumDLDB(sea), 3);
+    EXPECT_EQ(find(sea, "90s"), "3 ");
+  }
+}
+
 // No search finds them.
 TEST_F(KeyedDocuments, MayHaveKeysOfStopWords) {
   for (const std::string size : {"Full", "Tiny"}) {

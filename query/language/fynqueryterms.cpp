@@ -135,6 +135,7 @@ bool FynQueryTerms::isStemmed(const FynQueryToken& token, const Group& group) co
 }
 
 VykMsg* FynQueryTerms::stem(std::string& word) {
+  if (!languageSystem_.isStemmable(word)) return nullptr;  // so it stands in the index
   FynToken token;
   if (VykMsg* message = token.take(languageSystem_, FynToken::indexTerm, word, 0, word.size()))
     return message;
