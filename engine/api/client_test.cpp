@@ -211,6 +211,13 @@ TEST_F(ApiDatabaseTest, MarksAndListsNothingOfFilesThatWereReplaced) {
   EXPECT_EQ(sNumDictDB(sea), 0);
 }
 
+TEST_F(ApiDatabaseTest, TakesNoBlankLinesForADocument) {
+  write("two.txt", "-TEXT-\nwhale\n-ENDDOC-\n\n-ENDDOC-\n\r\n \n");
+  sDatabase* sea = make("sea");
+  add(sea, {"two.txt"});
+  EXPECT_EQ(sNumDLDB(sea), 2);
+}
+
 TEST_F(ApiDatabaseTest, TakesIdsOfTheApplication) {
   write("one.txt", "white whale\n");
   sDatabase* sea = make("sea");

@@ -10,6 +10,18 @@ namespace {
 
 constexpr std::uint64_t longestFile = 0xffffffff;  // that storage keys can hold
 
+// Whether no more than blank lines are left of the file.
+bool isBlank(const FynView& reader, std::uint32_t length) {
+  auto* bytes = reader.as<FynBlobMixin>();
+  FynTextBuffer piece(256);
+  std::uint32_t at = 0;
+  for (std::int32_t count; bytes && at < length && (count = bytes->read(piece, at)) > 0;) {
+    if (piece.view().find_first_not_of(" \t\r\n") != std::string_view::npos) return false;
+    at += static_cast<std::uint32_t>(count);
+  }
+  return at == length;
+}
+
 }  // namespace
 
 // Readers find the file open.
@@ -79,6 +91,7 @@ int FynAddDocuments(iDB& database, std::string_view name, FynRecordKeys& keys, s
       database.handler().internal(4093, name, at);
       return failure;
     }
+    if (at > start && isBlank(reader, end - at)) break;
     const std::int32_t id = add(reader, at);
     if (id < 1) return id < 0 ? id : failure;
     const std::uint32_t length = reader.as<FynRecordMixin>()->getStorageKeys(keys) ? keys.recNumber(1) : 0;
