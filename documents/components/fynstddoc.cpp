@@ -174,6 +174,7 @@ std::int32_t FynStddoc::readText(FynTextBuffer& line, Place& place, std::size_t&
     errHandler()->internal(4516, place.byte, container_);
     return -1;
   }
+  length = std::min<std::size_t>(length, length_ - place.byte);  // the next document may begin in the line
   if (encrypter_ && !encrypter_->decrypt({line.data(), length})) {
     errHandler()->internal(4636);
     return -1;

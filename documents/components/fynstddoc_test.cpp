@@ -80,6 +80,13 @@ TEST_F(StddocTest, FindsTheDocumentsOfAFile) {
     keys.setRecNumbers({keys.recNumber(0) + keys.recNumber(1), 0});
   }
 
+  // One that was added behind a last line without an end begins in that line.
+  directory_.write("books.txt", "-title-one-title-two\n-ENDDOC-\n");
+  FynRecordKeys first = keysOf("books.txt");
+  ASSERT_NE(FynRecordClass::FindRecordClass(&database_, first), nullptr);
+  first.setRecNumbers({0, 10});
+  EXPECT_EQ(fieldsOf(open(first), 100), (Fields{{2, "       one"}}));
+
   const FynView reader = openText("no tag\n");
   ASSERT_TRUE(reader.as<FynRecordMixin>()->getStorageKeys(keys));
   EXPECT_EQ(keys.recordClass(), "FynAsciiRecord") << "a file without tags is plain text";
