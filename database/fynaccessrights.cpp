@@ -27,12 +27,15 @@ bool isWord(std::string_view text, FynSystemLine line) {
   return upperCase(text) == upperCase(FynSystemString(line));
 }
 
+// The third one, which may be the name of a field, may stand in quotes and have blanks in it.
 std::vector<std::string> wordsOf(std::string_view line) {
   std::vector<std::string> words;
   for (std::size_t begin; (begin = line.find_first_not_of(blanks)) != line.npos;) {
     line.remove_prefix(begin);
-    const std::size_t end = std::min(line.find_first_of(blanks), line.size());
-    words.emplace_back(line.substr(0, end));
+    std::size_t end = std::min(line.find_first_of(blanks), line.size());
+    const std::size_t quote = words.size() == 2 && line[0] == '"' ? line.find('"', 1) : line.npos;
+    if (quote != line.npos) end = quote + 1;
+    words.emplace_back(quote == line.npos ? line.substr(0, end) : line.substr(1, quote - 1));
     line.remove_prefix(end);
   }
   return words;
@@ -71,7 +74,10 @@ VykMsg* FynAccessRights::read(const VykString& file) {
 std::string FynAccessRights::text() const {
   std::string text = isProtected_ ? std::string(mark) + ' ' + salt_ + '\n' : "";
   for (const Line& line : lines_) {
-    for (const std::string& word : line) text += word + ' ';
+    for (const std::string& word : line) {
+      const bool hasBlanks = word.find_first_of(blanks) != word.npos;
+      text += hasBlanks ? '"' + word + "\" " : word + ' ';
+    }
     text.back() = '\n';
   }
   return text;
@@ -135,10 +141,12 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynSchema_
 
   schema.allowAll();
   for (const Line* line : fields) {
-    const std::int32_t field = FynFieldIndex(schema, (*line)[2]);
+    const std::int32_t field = line->size() > 4 ? 0 : FynFieldIndex(schema, (*line)[2]);
     if (field < 1) {
+      // Nobody sees a field because the line that hides it has a mistake.
       sMessage(fynInternal, 1316, (*line)[2]);
-      continue;
+      answer = refused;
+      return nullptr;
     }
     const auto number = static_cast<std::size_t>(field);
     VykMsg* cause =

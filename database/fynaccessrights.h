@@ -5,7 +5,8 @@
 //   bob   FIELD    notes  SEARCH      what is left of the field: FULL, SEARCH, DISPLAY or NONE
 //
 // The words are lines of the defaults file. All are compared without regard to case, and a password has no
-// blanks in it; every field line of a password counts.
+// blanks in it; a name with blanks stands in quotes. Every field line of a password counts: with one that
+// names no field he is refused.
 //
 // An administrator writes the file, and the creation of the database protects it: then it begins with a mark
 // and the salt, and has hashes in the place of passwords. All have one salt, so that opening costs one hash.

@@ -167,4 +167,26 @@ TEST_F(AccessRights, AreTakenOnlyFromAProtectedFile) {
   EXPECT_EQ(open("eve", 0), nullptr);
 }
 
+// A name with blanks stands in quotes. Nobody sees a field because the line that hides it has a mistake.
+TEST_F(ApiDatabaseTest, WithdrawsFieldsOfAnyName) {
+  write("crew.def", "text (DS)\n\"date of arrival\" (DS)\n\"date of birth\" (DS)\n");
+  write("crew.aut", "carl DATABASE ALL WRITE\ncarl FIELD \"date of birth\" NONE\n");
+  write("one.txt", "-DATE OF ARRIVAL-\n1851\n-DATE OF BIRTH-\nsecret\n-ENDDOC-\n");
+  sDBSTATtag status{};
+  std::strcpy(status.name, "crew");
+  directory_.path("crew").copy(status.path, sizeof status.path - 1);
+  ASSERT_EQ(sCreateDB(environment_, "carl", &status), 1) << messages();
+  add(status.handle, {"one.txt"});
+  ASSERT_EQ(sCloseDB(status.handle), 1);
+  ASSERT_EQ(sOpenDB(environment_, "crew", "carl", 0, &status), 1) << messages();
+  EXPECT_EQ(find(status.handle, "1851"), "1");
+  EXPECT_EQ(find(status.handle, "secret"), "");
+  ASSERT_EQ(sCloseDB(status.handle), 1);
+
+  std::string rights = directory_.read("crew.aut");
+  std::erase(rights, '"');
+  write("crew.aut", rights);
+  EXPECT_EQ(sOpenDB(environment_, "crew", "carl", 0, &status), 0);
+}
+
 }  // namespace
