@@ -148,6 +148,8 @@ TEST_F(QueryAnswers, AreTheDocumentsThatFit) {
       {"date != 1990 whale", "5 1"},
       {"date > 2500000000", "5"},
       {"date = 0042", "5"},
+      {"author = title whale", ""},
+      {"author = the whale", ""},
       {"title >= white", "5 4 3 1"},
       {"smith or (whale baker)", "5 2"},
       {"unicorn or whale", "5 2 1"},

@@ -35,7 +35,7 @@ struct FynQueryTerms::Comparison {
   }
 
   void add(const FynQueryToken& side, bool isLeft) {
-    if (side.code == fynFieldName) {
+    if (side.code == fynFieldName && !fields) {  // the other side may look like one: "country = de"
       fields = side.fields;
       return;
     }
@@ -208,6 +208,7 @@ VykMsg* FynQueryTerms::makeComparison(const Comparison& comparison, const Group&
   if (code == fynEqual || code == fynNotEqual) {
     FynQueryToken value = comparison.values.back();
     value.modifier = fynStemOff;
+    if (value.code == fynStopWord) value.code = fynWord;  // which no document has
     if (VykMsg* message = makeWord(value, group, expression)) return message;
     expression.setFields(*comparison.fields);
     if (code == fynEqual) return nullptr;
