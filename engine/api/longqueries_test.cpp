@@ -106,6 +106,22 @@ TEST_F(LongQueriesTest, TakeTimeByTheirLength) {
   EXPECT_EQ(messages(), "");
 }
 
+class ManyWordsTest : public ApiDatabaseTest {
+ protected:
+  ManyWordsTest() : ApiDatabaseTest({{mostListsLine, "100"}}) {}
+};
+
+// The places of a word are read, but not again for every word that comes after it.
+TEST_F(ManyWordsTest, StandBesideAnotherInTime) {
+  std::string text;
+  for (int i = 0; i < 100'000; ++i) text += "w" + std::to_string(i) + " ";
+  write("words.txt", text + "whale\n");
+  sDatabase* words = make("words");
+  add(words, {"words.txt"});
+  const double alone = run([&] { EXPECT_EQ(find(words, "w*"), "1"); });
+  EXPECT_LT(run([&] { EXPECT_EQ(find(words, "w* adj whale"), "1"); }), 60 * alone + 0.1);
+}
+
 // All that takes a query, or goes on with that of the last search.
 TEST_F(LongQueriesTest, AreTakenEverywhere) {
   const auto search = [this](const std::string& query) {

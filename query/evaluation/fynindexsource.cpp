@@ -1,6 +1,7 @@
 #include "query/evaluation/fynindexsource.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "index/fynterm.h"
@@ -99,6 +100,7 @@ VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fi
   if (VykMsg* message = matcher.keyBounds(low, high)) return message;
   std::string_view key, value;
   if (VykMsg* message = index_.find(low, value)) return message;
+  std::vector<Owner> gathered;                  // each of many words, so that new ones aren't read with all
   std::unique_ptr<FynOccurrenceCounts> counts;  // of two words or more, unless somebody needs them apart
   FynTextBuffer word;
   int untilQuestion = keysBetweenQuestions;
@@ -116,7 +118,11 @@ VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fi
     VykMsg* failure = nullptr;
     if (areApart || found.empty()) {
       failure = open(value, found.emplace_back());
-      if (!failure && found.size() == mostLists_) failure = gather(found, fields);
+      if (!failure && found.size() + gathered.size() == mostLists_) {
+        failure = gather(found, fields);
+        std::ranges::move(std::exchange(found, {}), std::back_inserter(gathered));
+        if (!failure && gathered.size() > mostLists_ / 2) failure = gather(gathered, fields);
+      }
     } else {
       if (!counts) {
         counts = std::make_unique<FynOccurrenceCounts>(fields);
@@ -128,6 +134,7 @@ VykMsg* FynIndexSource::findWords(FynTermMatcher& matcher, const FynFieldSet& fi
     isCutShort_ = failure != nullptr;
   }
   if (counts) found[0] = std::move(counts);
+  std::ranges::move(gathered, std::back_inserter(found));
   return message;
 }
 
