@@ -114,7 +114,9 @@ FynWildcardMatcher::FynWildcardMatcher(FynLanguageSystem& languageSystem, std::s
     : languageSystem_(languageSystem),
       prefix_(text.substr(0, segments.empty() ? text.size() : static_cast<std::size_t>(segments[0].prefix))),
       segments_(std::move(segments)),
-      isNumber_(isDigits(text)) {}
+      isNumber_(isDigits(text)) {
+  if (isNumber_ && !prefix_.empty()) prefix_ = withoutZeros(prefix_);  // as the words are held against it
+}
 
 VykMsg* FynWildcardMatcher::keyBounds(std::string& low, std::string& high) {
   // The zeros in front of a number stand in its key too.
