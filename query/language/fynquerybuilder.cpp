@@ -125,7 +125,9 @@ void FynQueryBuilder::add(Group& group, Item item) {
     group.items.back().operand.setFields(item.fields);
   } else if (hasOperand && item.code == fynFeedback) {
     FynQueryExpression& operand = group.items.back().operand;
-    if (operand.kind == FynQueryExpression::feedback) return;  // asking twice makes no difference
+    // Asking twice makes no difference, and all documents are like no other: "/* !defined".
+    if (operand.kind == FynQueryExpression::feedback || operand.kind == FynQueryExpression::everything)
+      return;
     FynQueryExpression feedback(FynQueryExpression::feedback);
     feedback.parts.push_back(std::move(operand));
     operand = std::move(feedback);
