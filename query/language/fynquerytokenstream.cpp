@@ -168,7 +168,9 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
     if (++replacements_ > mostReplacements || (region && length > longestRegion)) continue;
     Tokens synonyms;
     if (VykMsg* message = parser_.parse(query, mode_, quoted, synonyms)) return message;
+    if (!quoted) result.push_back(makeMark(fynBegin));
     if (VykMsg* message = putSynonyms(synonyms, isAutomatic, &length, result)) return message;
+    if (!quoted) result.push_back(makeMark(fynEnd));
     if (region) *region = length;
   }
   return nullptr;

@@ -150,7 +150,7 @@ TEST_F(QueryTokens, EarlierSearchesDoNotGrowForEver) {
 }
 
 TEST_F(QueryTokens, Synonyms) {
-  references_.thesaurus = {{"SHIP", "(ship or boat)"}, {"LOOP", "loop# loop#"}, {"BOAT", "boat or barge"}};
+  references_.thesaurus = {{"SHIP", "ship or boat"}, {"LOOP", "loop# loop#"}, {"BOAT", "boat or barge"}};
   expect({{"ship", "SHIP"}, {"ship# sea#", "and%( SHIP or BOAT ) SEA"}, {"# ship", "SHIP"}});
   EXPECT_LT(read("loop# whale").size(), 2000U);
 }
