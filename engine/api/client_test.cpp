@@ -293,7 +293,8 @@ TEST_F(ApiDatabaseTest, ChangesDocumentsAndTellsWhereTheyAre) {
   EXPECT_EQ(sCloseDB(database), 0) << "while it is in a transaction";
   EXPECT_EQ(sAddFileDB(transaction, "missing.txt"), 0);
   EXPECT_EQ(transaction->code, 1003);
-  EXPECT_EQ(sDelFileDB(transaction, "TWO.TXT"), 1) << messages();
+  EXPECT_EQ(sDelFileDB(transaction, "ONE.TXT"), 1) << "it would be another file";
+  EXPECT_EQ(sDelFileDB(transaction, "two.txt"), 1) << messages();
   EXPECT_EQ(sUpdRecordFromDB(transaction, 1, "three.txt", 1), 1) << messages();
   EXPECT_EQ(sDelRecordDB(transaction, 1), 0) << "it was handled already";
   EXPECT_EQ(sAddIntoFileDB(transaction, "three.txt", "two.txt"), 1) << messages();

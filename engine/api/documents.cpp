@@ -51,19 +51,14 @@ int removeDocument(FynClientDatabase& database, std::int32_t docid, std::int32_t
   return database.deindexRecord(reader, docid);
 }
 
-// Names are compared as they are; only when no container has that one, without regard to case.
 std::vector<std::uint32_t> containersNamed(FynContnrListFile& names, std::string_view name) {
-  for (const bool ignoresCase : {false, true}) {
-    std::vector<std::uint32_t> found;
-    for (std::int32_t n = 1; n <= names.lastNumber(); ++n) {
-      std::string_view stored;
-      if (!names.getName(static_cast<std::uint32_t>(n), stored)) continue;
-      const VykString text(FynRecordKeys::nameIn(stored));
-      if (text.compareTo(name, ignoresCase) == 0) found.push_back(static_cast<std::uint32_t>(n));
-    }
-    if (!found.empty()) return found;
+  std::vector<std::uint32_t> found;
+  for (std::int32_t n = 1; n <= names.lastNumber(); ++n) {
+    std::string_view stored;
+    if (!names.getName(static_cast<std::uint32_t>(n), stored)) continue;
+    if (FynRecordKeys::nameIn(stored) == name) found.push_back(static_cast<std::uint32_t>(n));
   }
-  return {};
+  return found;
 }
 
 }  // namespace

@@ -329,7 +329,8 @@ int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int ap
  * copied.
  */
 int sDelRecordDB(sTRANStag* transaction, int docid);
-int sDelFileDB(sTRANStag* transaction, const char* container); /* its name as it was when it was added */
+/* By its name as it was when it was added; 1 also when no document stands there. */
+int sDelFileDB(sTRANStag* transaction, const char* container);
 
 /* Reading documents. Each database has one that is current. */
 
