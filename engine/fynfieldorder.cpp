@@ -156,6 +156,18 @@ class Sorter {
   std::size_t at_ = blockRoom;  // in the one that is read
 };
 
+// The fields that a list names, in its order; 0 for one that this database doesn't have.
+std::vector<std::int32_t> fieldsIn(std::string_view names, const FynSchema_Db& settings) {
+  constexpr std::string_view separators = " \t\n\v\f\r,";
+  std::vector<std::int32_t> fields;
+  for (std::size_t at = 0; (at = names.find_first_not_of(separators, at)) != names.npos;) {
+    const std::size_t end = std::min(names.find_first_of(separators, at), names.size());
+    FynParseFieldList(settings, names.substr(at, end - at), {&fields.emplace_back(), 1});
+    at = end;
+  }
+  return fields;
+}
+
 }  // namespace
 
 std::int32_t FynSortHitsByFields(const std::vector<FynClientDatabase*>& databases, std::string_view names,
@@ -164,26 +176,31 @@ std::int32_t FynSortHitsByFields(const std::vector<FynClientDatabase*>& database
     if (cause->errorCode() != VYK_INTERRUPT) VykReportWarning(cause);
     return -1;
   };
+  // A database may lack a field that others have: it counts as one that no document has.
+  std::vector<std::vector<std::int32_t>> fields;
+  for (FynClientDatabase* database : databases) {
+    fields.push_back(fieldsIn(names, database->settings()));
+    if (fields.back().size() <= orders.size()) continue;
+    database->handler().warning(FynSystemString(tooManyOrdersLine).view(), orders.size());
+    fields.back().resize(orders.size());
+  }
+  const auto isField = [](std::int32_t field) { return field > 0; };
+  if (std::ranges::none_of(fields, [&](const auto& those) { return std::ranges::any_of(those, isField); })) {
+    databases.front()->handler().warning("%s", FynSystemString(noFieldLine));
+    return -1;
+  }
+
   Sorter sorter(orders);
   if (VykMsg* cause = sorter.create()) return fail(cause);
   for (std::size_t i = 0; i < databases.size(); ++i) {
     FynClientDatabase& database = *databases[i];
-    std::vector<std::int32_t> fields(FynSchema_Db::mostFields);
-    const std::int32_t count = FynParseFieldList(database.settings(), names, fields);
-    if (count < 1) {
-      database.handler().warning("%s", FynSystemString(noFieldLine));
-      return -1;
-    }
-    if (static_cast<std::size_t>(count) > orders.size()) {
-      database.handler().warning(FynSystemString(tooManyOrdersLine).view(), orders.size());
-    }
-    fields.resize(std::min(static_cast<std::size_t>(count), orders.size()));
     // What this user may not see doesn't show in an order either.
     const auto isHidden = [&](std::int32_t field) {
-      return !database.settings().isAllowed(static_cast<std::size_t>(field), FynSchema_Db::displayRight);
+      return isField(field) &&
+             !database.settings().isAllowed(static_cast<std::size_t>(field), FynSchema_Db::displayRight);
     };
-    std::ranges::replace_if(fields, isHidden, 0);
-    if (VykMsg* cause = sorter.add(database, static_cast<std::uint32_t>(i), fields)) return fail(cause);
+    std::ranges::replace_if(fields[i], isHidden, 0);
+    if (VykMsg* cause = sorter.add(database, static_cast<std::uint32_t>(i), fields[i])) return fail(cause);
   }
   if (sorter.withValue() == 0) return 0;
 

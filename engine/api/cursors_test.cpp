@@ -81,6 +81,21 @@ TEST_F(Cursors, GoThroughTheHitsOfAllDatabases) {
   EXPECT_EQ(sTellHitDB(sea), -1);
 }
 
+TEST_F(Cursors, SortDatabasesWithOtherFields) {
+  write("sea.txt", "-NAME-Pip\n-ENDDOC-\n-NAME-Starbuck\n-ENDDOC-\n");
+  write("land.txt", "-PORT-Salem\n-ENDDOC-\n-PORT-Nantucket\n-ENDDOC-\n");
+  add(make("sea", "name (DS)\nport (DS)\n"), {"sea.txt"});
+  add(make("land", "port (DS)\n"), {"land.txt"});
+  sDBSTATtag all{};
+  ASSERT_EQ(sOpenDB(environment_, nullptr, nullptr, 0, &all), 1);
+  ASSERT_EQ(sSearchDB(all.handle, "?*", 0), 4) << messages();
+  const int orders[] = {1, 0};
+  EXPECT_EQ(sSortHitsByFieldsDB(all.handle, "name,port", orders, 2), 4) << messages();
+  std::string ids;
+  for (unsigned docid; sGetHitDocidDB(all.handle, &docid);) ids += std::to_string(docid);
+  EXPECT_EQ(ids, "2121") << "Starbuck, Pip, Nantucket, Salem";
+}
+
 TEST_F(Cursors, GoThroughSimilarWords) {
   sDatabase* sea = makeWith("sea", {"whale whaler whalers whales"});
   const struct {

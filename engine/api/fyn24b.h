@@ -427,8 +427,8 @@ int sSwapHitsDB(sDatabase* database, int one, int other); /* counted from 1 */
 
 /*
  * Puts the hits into the order of what their documents have in some fields: up to ten names with commas
- * between them, and an order for each, 1 to fall and 0 to rise. Numbers are texts here: 10 comes before 9.
- * Gives how many hits have a value, or -1; for 0 nothing changes.
+ * between them, and an order for each, 1 to fall and 0 to rise. What lacks a field comes last. Numbers are
+ * texts here: 10 comes before 9. Gives how many hits have a value, or -1; for 0 nothing changes.
  */
 int sSortHitsByFieldsDB(sDatabase* database, const char* fields, const int* orders, int count);
 
