@@ -38,6 +38,7 @@ class FynClientDatabase final : public iDB {
   FynHighlighter* hitHighlighter();
   // Null before the first search.
   FynHitList* hits() const { return hits_.get(); }
+  void forgetHits() { replaceHits({}); }
 
   // Makes a document the current one, and gives its record; null when it can't be read.
   FynRecordMixin* seekDocument(std::int32_t docid);

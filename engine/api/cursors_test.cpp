@@ -1,4 +1,5 @@
 // Where the functions that go through hits and lists stand at the ends, and between calls of several of them.
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
@@ -94,6 +95,18 @@ TEST_F(Cursors, SortDatabasesWithOtherFields) {
   std::string ids;
   for (unsigned docid; sGetHitDocidDB(all.handle, &docid);) ids += std::to_string(docid);
   EXPECT_EQ(ids, "2121") << "Starbuck, Pip, Nantucket, Salem";
+}
+
+TEST_F(Cursors, PassOverADatabaseThatCannotBeSearched) {
+  makeWith("sea", {"whale", "ship"});
+  makeWith("land", {"whale"});
+  sDBSTATtag all{};
+  ASSERT_EQ(sOpenDB(environment_, nullptr, nullptr, 0, &all), 1);
+  EXPECT_EQ(sSearchDB(all.handle, "whale", 0), 2);
+  std::filesystem::remove(directory_.path("land.db"));
+  EXPECT_EQ(sSearchDB(all.handle, "ship", 0), 1);
+  EXPECT_EQ(sGetNumHitsDB(all.handle), 1) << "the whale on land is none";
+  messages();
 }
 
 TEST_F(Cursors, GoThroughSimilarWords) {

@@ -79,6 +79,7 @@ int sSearchDB(sDatabase* handle, const char* query, int ranked) {
       if (found >= 0) {
         sum = std::max(sum, 0) + found;
       } else if (members.isEnvironment()) {
+        member->forgetHits();  // they are another query's
         member->handler().warning(FynSystemString(memberFailedLine).view(), member->name());
       }
     }
