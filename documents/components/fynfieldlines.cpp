@@ -38,6 +38,7 @@ std::int32_t FynDisplayView::readLine(FynTextBuffer& line, Place& place) {
     field = lines_->nextLine(line);
   } while (field > 0 && !isShown(field));
   place.lowerPosition = static_cast<std::uint32_t>(lines_->tellLine());
+  place.byte = static_cast<std::uint32_t>(lines_->tellByte());
   return field;
 }
 

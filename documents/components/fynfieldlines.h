@@ -20,7 +20,6 @@ class FynDisplayView : public FynLinesView {
   std::int32_t countLines() override { return knownLines() >= 0 ? knownLines() : lines_->countLines(); }
   std::int32_t fieldSize(std::int32_t field) override { return lines_->fieldSize(field); }
   std::int32_t recordSize() override { return lines_->recordSize(); }
-  std::int32_t tellByte() const override { return lines_->tellByte(); }
   bool hardCr() const override { return lines_->hardCr(); }
   std::int32_t width() const override { return lines_->width(); }
   bool setWidth(std::int32_t width) override { return !lines_->setWidth(width) || rewind(); }

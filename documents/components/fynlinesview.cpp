@@ -15,6 +15,22 @@ void* FynLinesView::asProtocol(const char* protocol) {
 }
 
 std::int32_t FynSeekableLines::nextLine(FynTextBuffer& line) {
+  if (rest_.empty()) {
+    if (line.capacity() >= width()) return nextWhole(line);
+    FynTextBuffer whole(width());
+    const std::int32_t field = nextWhole(whole);
+    if (field <= 0) return field;
+    rest_ = whole.view();
+  }
+  line.clear();
+  if (line.capacity() < 2) return -1;
+  line.put(std::string_view(rest_).substr(0, static_cast<std::size_t>(line.capacity()) - 1));
+  line.data()[line.length()] = '\0';
+  rest_.erase(0, static_cast<std::size_t>(line.length()));
+  return place_.field;
+}
+
+std::int32_t FynSeekableLines::nextWhole(FynTextBuffer& line) {
   line.clear();
   if (passed_.empty() || place_.line > passed_.back().line + stretch) passed_.push_back(place_);
   previous_ = place_;
@@ -29,7 +45,7 @@ std::int32_t FynSeekableLines::nextLine(FynTextBuffer& line) {
 }
 
 std::int32_t FynSeekableLines::seekLine(int whence, std::int32_t offset) {
-  if (whence < 0 || whence > 2) return -1;
+  if (whence < 0 || whence > 2 || (!rest_.empty() && !restore(previous_))) return -1;
   FynTextBuffer skipped(std::max(width(), 256));
   // Until the end has been read, the number of lines is an estimate.
   for (std::int32_t field = 1; whence == 2 && lineCount_ < 0 && field > 0;) {
@@ -97,5 +113,6 @@ bool FynSeekableLines::beginAnew() {
 bool FynSeekableLines::restore(const Place& place) {
   if (!goTo(place)) return false;
   place_ = previous_ = place;
+  rest_.clear();
   return true;
 }

@@ -1,8 +1,12 @@
 // FynSeekableLines: text that is read forwards, line by line, and can be gone about in nevertheless. Places
 // that were passed are remembered every 50 lines, so that going back costs about as many lines to read again.
+//
+// Who has less room than a line takes gets it in pieces. It stays one line, and the current one, until the
+// last of them.
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "documents/framework/fynviewablemixin.h"
@@ -12,11 +16,11 @@ class FynSeekableLines : public virtual FynTextLinesMixin {
   bool rewind() override { return restore({}); }
   std::int32_t nextLine(FynTextBuffer& line) override;
   std::int32_t seekLine(int whence, std::int32_t offset) override;
-  std::int32_t tellLine() const override { return place_.line; }
+  std::int32_t tellLine() const override { return rest_.empty() ? place_.line : previous_.line; }
   bool seekField(std::int32_t field) override;
   std::int32_t nextField() override;
   std::int32_t tellField() const override { return place_.field; }
-  std::int32_t tellByte() const override { return static_cast<std::int32_t>(place_.byte); }
+  std::int32_t tellByte() const override { return static_cast<std::int32_t>(place_.byte - rest_.size()); }
 
  protected:
   // Where the next line begins: its number, the field of the one before, and what it takes to read on.
@@ -39,7 +43,10 @@ class FynSeekableLines : public virtual FynTextLinesMixin {
   bool beginAnew();
 
  private:
+  std::int32_t nextWhole(FynTextBuffer& line);
+
   Place place_, previous_;
+  std::string rest_;  // of the line before the place
   std::int32_t lineCount_ = -1;
   std::vector<Place> passed_;  // the first line of each stretch that has been read
 };

@@ -82,6 +82,29 @@ TEST_F(Cursors, GoThroughTheHitsOfAllDatabases) {
   EXPECT_EQ(sTellHitDB(sea), -1);
 }
 
+// Who shows a text on a narrow screen goes to the same lines as others.
+TEST_F(Cursors, CountWholeLinesInLittleRoom) {
+  std::string text;
+  for (int i = 0; i < 9; ++i) text += std::string(90, 'x') + (i == 6 ? " whale\n" : " water\n");
+  write("sea.txt", text);
+  sDatabase* sea = make("sea");
+  add(sea, {"sea.txt"});
+  ASSERT_EQ(sSearchDB(sea, "whale", 0), 1);
+  ASSERT_EQ(sSeekToDocDB(sea, 1, nullptr), 1);
+  std::string shown;
+  char piece[40];
+  for (int i = 0; i < 9; ++i) {
+    EXPECT_EQ(sGetDocLineDB(sea, 0, piece, sizeof piece), 1);
+    shown += piece;
+  }
+  EXPECT_EQ(shown, text.substr(0, 3 * 97)) << "three pieces each";
+  EXPECT_EQ(sTellDocLineDB(sea, 0), 3);
+  EXPECT_EQ(sFindDocLineDB(sea, 0, "boat"), -1);
+  EXPECT_EQ(sTellDocByteDB(sea, 0), 3 * 97);
+  EXPECT_EQ(sJmpDocDB(sea, 1), 1);
+  EXPECT_EQ(sTellDocLineDB(sea, 0), 6);
+}
+
 TEST_F(Cursors, SortDatabasesWithOtherFields) {
   write("sea.txt", "-NAME-Pip\n-ENDDOC-\n-NAME-Starbuck\n-ENDDOC-\n");
   write("land.txt", "-PORT-Salem\n-ENDDOC-\n-PORT-Nantucket\n-ENDDOC-\n");

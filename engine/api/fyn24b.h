@@ -347,9 +347,9 @@ typedef struct sDOCtag {
 /* Makes a document the current one; the description may be null. */
 int sSeekToDocDB(sDatabase* database, int docid, sDOCtag* document);
 /*
- * Reads the next line, with its line end and a zero byte behind it, cut to the size: the field it belongs to,
- * -1 at the end. A line has 255 bytes at most; what is longer goes on in the next. Here and below, `unused`
- * may be anything.
+ * Reads the next line, with its line end and a zero byte behind it: the field it belongs to, -1 at the end. A
+ * line has 255 bytes at most; what is longer goes on in the next. With less room than 256 bytes it comes in
+ * several calls, and is the current one until the last of them. Here and below, `unused` may be anything.
  */
 int sGetDocLineDB(sDatabase* database, int unused, char* line, int size);
 
