@@ -66,6 +66,8 @@ void deliver(const FynMessageCallbacks* client, int type, std::string text, std:
     case fynWarning:
       if (callbacks.warning) {
         call(callbacks.warning, text);
+      } else if (client && !callbacks.internal) {
+        std::fputs(text.c_str(), stderr);
       } else {
         internal();
       }

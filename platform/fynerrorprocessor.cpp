@@ -14,7 +14,8 @@ VykMsg* FynErrorProcessor::process(VykMsg* message) {
   FynMessageCallback callback = nullptr;
   if (message->destination() == VykMsg::trouble) callback = callbacks_.internal;
   if (message->destination() == VykMsg::user) {
-    callback = message->flags() == VykMsg::noFlags ? callbacks_.warning : callbacks_.information;
+    const FynMessageCallback warning = callbacks_.warning ? callbacks_.warning : callbacks_.internal;
+    callback = message->flags() == VykMsg::noFlags ? warning : callbacks_.information;
   }
   if (!callback) return message;
   std::string text(VykResultMessage(message, "% ", "\n- ", "\n\n").view());

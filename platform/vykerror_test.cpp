@@ -258,6 +258,10 @@ TEST_F(ClientTest, GetsEachKindOfMessageThroughItsCallback) {
   const FynErrorHandler withoutWarning(nullptr, nullptr, onInternal);
   withoutWarning.severe("x");
   EXPECT_EQ(take(), "e:xe:x") << "the internal callback stands in for the warning";
+  const FynErrorHandler withoutAny(nullptr, nullptr, nullptr);
+  testing::internal::CaptureStderr();
+  withoutAny.warning("lost\n");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "lost\n");
 }
 
 TEST_F(ClientTest, SharesTheCallbacksOnWhichAllAgree) {
@@ -334,6 +338,8 @@ TEST_F(ClientTest, HearsOfReportedMessages) {
   processor.callbacks({nullptr, nullptr, onOtherInternal});
   VykReportTrouble(VykError(VYK_MEMORY));
   EXPECT_EQ(take(), "o:% Insufficent dynamic memory\n\n") << "the next client, once the first has quit";
+  VykReportWarning(VykError(VYK_MEMORY));
+  EXPECT_EQ(take(), "o:% Insufficent dynamic memory\n\n") << "which has no callback for warnings";
 }
 
 TEST(FynFormat, PrintsWhatWasGivenWhateverTheTextSays) {
