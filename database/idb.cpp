@@ -206,6 +206,7 @@ VykMsg* iDB::markField(std::size_t number, std::int32_t attribute, bool on) {
   }
   if (attribute == SCHEMA_KEY_Search && settings().isMarked(number, SCHEMA_KEY_NoIndex)) return nullptr;
   settings().snapshot();
+  ++indexState_;  // places in texts count the lines that are displayed
   FynSchemaElt field = settings().fields().at(number);
   return field.setProperty(FynSchemaKey(attribute), on ? 1 : 0);
 }

@@ -185,6 +185,24 @@ TEST_F(Cursors, LeadToSearchesOfTheApplication) {
   EXPECT_EQ(sSearchDB(sea, "Q_1", 0), 0) << "it is something else";
 }
 
+TEST_F(Cursors, LeadToTheLinesThatAreDisplayedNow) {
+  sDatabase* sea = make("sea", "author (DS)\ntext (DS)\n");
+  write("sea.txt", "-AUTHOR-Ahab\n-TEXT-a\nwhale\n-ENDDOC-\n");
+  add(sea, {"sea.txt"});
+  ASSERT_EQ(sSearchDB(sea, "whale", 0), 1);
+  sHighlighter* highlighter = sCreateHighlighterDB(sea, "whale", 0);
+  for (const int line : {2, 1}) {
+    sHIGHLIGHTtag highlight{};
+    EXPECT_EQ(sGetDocHighlights(highlighter, 1, 0, &highlight, 0, 1), 1);
+    EXPECT_EQ(highlight.line, line);
+    EXPECT_EQ(sSeekToDocDB(sea, 1, nullptr), 1);
+    EXPECT_EQ(sJmpDocDB(sea, 1), 2);
+    EXPECT_EQ(sTellDocLineDB(sea, 0), line);
+    EXPECT_EQ(sSetOptDB(sea, "NODISPLAY:author"), 1);
+  }
+  sFreeHighlighter(highlighter);
+}
+
 TEST_F(Cursors, NameNoClosedDatabaseInTheHistory) {
   sDatabase* sea = makeWith("sea", {"whale"});
   sHISTORYtag entry{};
