@@ -32,6 +32,7 @@ bool FynSearcher::earlierSearch(std::int32_t number, Search& search) {
   FynHitList* hits = number >= 1 && number <= history_.count() ? history_.entry(number) : nullptr;
   if (!hits || hits->value >= FynHitList::firstOther || hits->getQuery(search.query)) return false;
   if (hits->owner == &database_ && hits->isInSearchOrder()) search.hits = hits->hits();
+  refersToHits_ = refersToHits_ || search.hits;
   return true;
 }
 
@@ -63,8 +64,13 @@ VykMsg* FynSearcher::collect(const FynQueryExpression& query, FynInterrupt inter
 
 VykMsg* FynSearcher::findHits(std::string_view text, FynDynArrayPointer& hits) {
   FynQueryExpression query;
+  refersToHits_ = false;
   if (VykMsg* cause = readQuery(text, FynQueryParser::searching, query)) return cause;
   if (VykMsg* cause = collect(query, database_.client().interrupt(), hits)) return cause;
+  // Hits of an earlier search have no words; its query has them.
+  if (refersToHits_) {
+    if (VykMsg* cause = readQuery(text, FynQueryParser::highlighting, query)) return cause;
+  }
   queryWords_ = FynQueryWords(query);
   return nullptr;
 }

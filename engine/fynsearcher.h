@@ -50,4 +50,5 @@ class FynSearcher final : public std::enable_shared_from_this<FynSearcher>, priv
   FynSearchMemory memory_;
   std::uint32_t memoryIsOf_ = 0;  // the state of the index
   FynQueryWords queryWords_;
+  bool refersToHits_ = false;  // the query that was read last
 };

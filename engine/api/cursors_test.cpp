@@ -203,6 +203,15 @@ TEST_F(Cursors, LeadToTheLinesThatAreDisplayedNow) {
   sFreeHighlighter(highlighter);
 }
 
+TEST_F(Cursors, KnowTheWordsOfAnEarlierSearch) {
+  sDatabase* sea = makeWith("sea", {"whale ship"});
+  EXPECT_EQ(sSearchDB(sea, "whale", 0), 1);
+  EXPECT_EQ(sSearchDB(sea, "Q_1 ship", 0), 1);
+  int start = 0, end = 0;
+  EXPECT_EQ(sHighLightDB(sea, "a whale", &start, &end), 1);
+  EXPECT_EQ(end, 7);
+}
+
 TEST_F(Cursors, NameNoClosedDatabaseInTheHistory) {
   sDatabase* sea = makeWith("sea", {"whale"});
   sHISTORYtag entry{};
