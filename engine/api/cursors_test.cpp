@@ -212,6 +212,23 @@ TEST_F(Cursors, KnowTheWordsOfAnEarlierSearch) {
   EXPECT_EQ(end, 7);
 }
 
+TEST_F(Cursors, ChangeTheSameFieldOfAllDatabases) {
+  sDatabase *sea = make("sea", "text (DS)\nauthor (DS)\nyear (DS)\n"),
+            *land = make("land", "author (DS)\ntext (DS)\n");
+  sDBSTATtag status{};
+  ASSERT_EQ(sOpenDB(environment_, nullptr, nullptr, 0, &status), 1);
+  sFLDtag field{};
+  EXPECT_EQ(sFindFldDB(status.handle, "author", &field), 1);
+  field.search = 0;
+  EXPECT_EQ(sModFldDB(status.handle, &field), 1);
+  for (sDatabase* database : {sea, land}) {
+    EXPECT_EQ(sFindFldDB(database, "author", &field), 1);
+    EXPECT_EQ(field.search, 0);
+    EXPECT_EQ(sFindFldDB(database, "text", &field), 1);
+    EXPECT_EQ(field.search, 1);
+  }
+}
+
 TEST_F(Cursors, NameNoClosedDatabaseInTheHistory) {
   sDatabase* sea = makeWith("sea", {"whale"});
   sHISTORYtag entry{};

@@ -14,7 +14,15 @@ std::int32_t countOf(FynClientDatabase& database) {
   return static_cast<std::int32_t>(database.fields().size());
 }
 
-// The database itself, or that one of several which has the most fields.
+// The database itself, or that one of several which has the most fields; null when none is open.
+FynClientDatabase* withMostFields(const FynMembers& members) {
+  FynClientDatabase* best = nullptr;
+  for (FynClientDatabase* member : members) {
+    if (!best || countOf(*member) > countOf(*best)) best = member;
+  }
+  return best;
+}
+
 template <typename Function>
 int withFields(sDatabase* handle, std::int32_t message, Function&& function) noexcept {
   return FynCall(0, [&] {
@@ -22,10 +30,7 @@ int withFields(sDatabase* handle, std::int32_t message, Function&& function) noe
       sMessage(fynInternal, message);
       return 0;
     }
-    FynClientDatabase* best = nullptr;
-    for (FynClientDatabase* member : FynMembers(handle, &iDB::hasSettings)) {
-      if (!best || countOf(*member) > countOf(*best)) best = member;
-    }
+    FynClientDatabase* best = withMostFields(FynMembers(handle, &iDB::hasSettings));
     return best ? function(*best) : 0;
   });
 }
@@ -46,6 +51,14 @@ void fill(FynClientDatabase& database, std::int32_t number, sFLDtag& field) {
 VykMsg* mark(FynClientDatabase& database, std::int32_t number, std::int32_t attribute, bool on) {
   if (number < 1 || number > countOf(database)) return VykError(FYN_INVALID_FIELDID, number);
   return database.markField(static_cast<std::size_t>(number), attribute, on);
+}
+
+// The number of a field in another database, which may have others; 0 when it has none of that name.
+std::int32_t sameField(FynClientDatabase& database, std::int32_t number, FynClientDatabase& other) {
+  if (number < 1 || number > countOf(database)) return 0;
+  const VykString& name = database.fields()[static_cast<std::size_t>(number) - 1].name;
+  const auto found = std::ranges::find(other.fields(), name, &FynField::name);
+  return found == other.fields().end() ? 0 : static_cast<std::int32_t>(found - other.fields().begin()) + 1;
 }
 
 // A word of an option may be cut short, and stands in any case; nothing follows it but a blank.
@@ -156,13 +169,16 @@ int sModFldDB(sDatabase* handle, const sFLDtag* field) {
   return FynCall(0, [&] {
     if (!handle) sMessage(fynInternal, 2694);
     if (!handle || !field) return 0;
-    return FynMembers(handle, &iDB::hasSettings).sum([field](FynClientDatabase& member) {
-      return int{FynSucceeds([&]() -> VykMsg* {
-        VykMsg* cause = mark(member, field->number, SCHEMA_KEY_Display, field->display != 0);
-        if (!cause) cause = mark(member, field->number, SCHEMA_KEY_Search, field->search != 0);
-        if (!cause) cause = mark(member, field->number, SCHEMA_KEY_Title, field->title != 0);
-        return cause;
-      })};
+    const FynMembers members(handle, &iDB::hasSettings);
+    FynClientDatabase* asked = withMostFields(members);
+    return members.sum([&](FynClientDatabase& member) {
+      const std::int32_t number = &member == asked ? field->number : sameField(*asked, field->number, member);
+      return int{number != 0 && FynSucceeds([&]() -> VykMsg* {
+                   VykMsg* cause = mark(member, number, SCHEMA_KEY_Display, field->display != 0);
+                   if (!cause) cause = mark(member, number, SCHEMA_KEY_Search, field->search != 0);
+                   if (!cause) cause = mark(member, number, SCHEMA_KEY_Title, field->title != 0);
+                   return cause;
+                 })};
     }) > 0
                ? 1
                : 0;

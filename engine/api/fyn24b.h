@@ -632,7 +632,7 @@ int sPrevDLDB(sDatabase* database, int* docid);
 
 /*
  * Fields. They have numbers from 1 on, which never change. These functions take all open databases too: then
- * the one with the most fields answers, and changes go to all.
+ * the one with the most fields answers, and changes go to the fields of that name in all.
  */
 typedef struct __attribute__((packed)) sFLDtag {
   int number;
