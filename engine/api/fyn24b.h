@@ -21,7 +21,11 @@ extern "C" {
  * Functions return 1 for success and 0 for a failure where nothing else is said. What went wrong, and with
  * which file, goes to the callbacks. Handles that are null, closed or of another kind are failures too.
  */
-/* From where positions are counted. */
+/*
+ * From where positions are counted; from the end backwards, but for sHliSeekItem and sSeekFuzzyListDB. 0 is
+ * then the last one of a list, but behind the last one in lines, in texts and in the words of one database.
+ * What leads outside stops at that end.
+ */
 enum { QOSEEK_SET = 0, QOSEEK_CUR = 1, QOSEEK_END = 2 };
 
 typedef struct sEnvironment sEnvironment; /* a client */
@@ -67,7 +71,7 @@ typedef struct FynHandlerRecordDescriptor {
 typedef struct FynHandlerRecordCallbacks {
   void* (*open)(void* context, struct sSTORAGEKEYtag* keys); /* your handle of the document, or null */
   int (*keys)(void* instance, struct sSTORAGEKEYtag* keys);  /* fills them in: 1, or 0 for a failure */
-  int (*remove)(void* instance);
+  int (*remove)(void* instance); /* the database forgets the document, or not: keep the text. 1, or 0 */
   /*
    * Gives the next piece of text: its length, 0 at the end, -1 for a failure. A piece belongs to one field,
    * from 1 on. The document begins with *field and *position 0; what you leave there comes back with the next
@@ -92,6 +96,7 @@ typedef struct sINITtag {
   /*
    * These get texts that end with a zero byte and last until they return. Each may be null. Without a
    * warning callback the internal one gets the warnings, and without both they go to the standard error.
+   * Of several clients in a process the first one also gets the causes of what fails for the others.
    */
   void (*internalCallback)(char*); /* faults, with their causes */
   void (*warningCallback)(char*);
@@ -107,7 +112,8 @@ typedef struct sINITtag {
 /*
  * Begins the work of a client; null for a failure. The first directory holds what was installed with the
  * library. The list file names the client's databases; it may be null, or not exist yet. All temporary files
- * go to the last directory.
+ * go to the last directory. While a process has several clients, both directories are those of the first,
+ * also when that one has ended.
  */
 sEnvironment* sInit(const char* libraryDirectory, const char* listFile, const char* temporaryDirectory,
                     sINITtag* client);
@@ -116,8 +122,8 @@ int sQuit(sEnvironment* environment);
 /* Changes the callbacks, defSearchOp (0 to 4) and queryStemming. */
 int sModEnv(sEnvironment* environment, const sINITtag* client);
 /*
- * Moves the client's temporary files to new names, and opens the files of databases anew where others have put
- * new ones in their place. Not while a database is in a transaction.
+ * Moves the client's temporary files to new names, and opens the files of databases anew where others have
+ * put new ones in their place. Not while a database is in a transaction.
  */
 int sReinitEnv(sEnvironment* environment);
 /* Writes the version and the time at which the library was built: 48 characters and a zero byte. */
@@ -149,14 +155,15 @@ typedef struct sDBSTATtag {
   int isProtected; /* a password opens it */
   int isOpen;
   int hideFieldLabels; /* lines of documents come without the names of their fields; it isn't stored */
-  int noPageSets;      /* the files take less room and can't be changed as well */
+  int noPageSets;      /* for archives: smaller files, but what changes make free is never used again */
   char language[30], territory[30], charset[32];
 } sDBSTATtag;
 
 /*
  * The list of databases that the client knows by name. sInit reads it from the list file, and only sWriteDBL
  * changes that. A cursor, from 0 on, says which one sGetDBL and sGetNameDBL tell about; they move it on, and
- * fail at the end. Relative paths begin in the working directory; an open database keeps that of its opening.
+ * fail at the end. It keeps its number when sDelDBL takes out one before it. Relative paths begin in the
+ * working directory; an open database keeps that of its opening.
  */
 int sSeekDBL(sEnvironment* environment, int whence,
              int offset);                /* from the first, from the cursor, from the last */
@@ -189,8 +196,9 @@ int sWriteDBL(sEnvironment* environment);
 int sOpenDB(sEnvironment* environment, const char* name, const char* password, int mode, sDBSTATtag* status);
 /*
  * Makes a database and leaves it open for writing. Set name, path, indexStemming, hideFieldLabels and
- * noPageSets. A file with the path and ".def" behind it defines its fields and settings; without one there is
- * one field, and the language is English.
+ * noPageSets. The list must not have the name yet, nor may there be files of that path. A file with the path
+ * and ".def" behind it defines its fields and settings; without one there is one field, and the language is
+ * English.
  *
  * A password protects it only when a file with the path and ".aut" behind it says who may open it, and which
  * fields he may not search or see. The creation puts hashes in the place of the passwords in this file:
@@ -208,7 +216,10 @@ int sGetStatDB(sDatabase* database, sDBSTATtag* status);
 int sModDB(sDatabase* database, const sDBSTATtag* status);
 /* Fails while a transaction is open. */
 int sCloseDB(sDatabase* database);
-/* Closes the database and deletes its files; not in a transaction. The list keeps its name. */
+/*
+ * Closes the database and deletes its index; not in a transaction. What you wrote stays: documents, and the
+ * files with ".def", ".aut" and ".hir". The list keeps the name; sDelDBL makes it free for another database.
+ */
 int sDelIndexDB(sEnvironment* environment, const char* name);
 
 /*
@@ -255,7 +266,7 @@ typedef struct sTRANStag {
 } sTRANStag;
 
 typedef struct sTRANSSTATtag {
-  int code, state;
+  int code, state; /* sCommitTransDB leaves these two as they are */
   int wordsAdded, wordsDeleted, recordsAdded, recordsDeleted;
 } sTRANSSTATtag;
 
@@ -274,7 +285,10 @@ int sCommitTransDB(sTRANStag* transaction, sTRANSSTATtag* counts);
 /* Ends the transaction, whatever it returns. */
 int sAbortTransDB(sTRANStag* transaction);
 int sStatTransDB(sTRANStag* transaction, sTRANSSTATtag* counts);
-/* Undo, or finish, what a writer that died has left. The next writer does it too. */
+/*
+ * Undo, or finish, what a writer that died has left. The next writer does it too: he finishes what
+ * sProcessTransDB had made ready, and undoes the rest. 0 also when there is nothing to finish.
+ */
 int sRecoverAbortDB(sDatabase* database);
 int sRecoverCommitDB(sDatabase* database);
 
@@ -290,15 +304,15 @@ int sUnArchiveCopyIndexDB(sTRANStag* transaction, const char* path);
 int sArchiveCopyIndexDB(sTRANStag* transaction, const char* path);
 
 /*
- * Documents go in and out in transactions, each one once. They stay in their files, which the database names
- * as you do: a relative name begins in the directory of the database. A file may hold several documents, and
- * an empty one holds none, which is no failure.
+ * Documents go in and out in transactions, each one once; searches find new ones after sProcessTransDB.
+ * They stay in their files, which the database names as you do: a relative name begins in the directory of
+ * the database. A file may hold several documents, and an empty one holds none, which is no failure.
  */
 
 /*
  * Add the documents of a file. The first ones take new ids; those with "At" take ids from the given one on.
  * sAddIntoFileDB appends the source to a container, and adds what stands in that part; after a failure it
- * cuts the container back.
+ * cuts the container back, but sAbortTransDB does not.
  */
 int sAddFileDB(sTRANStag* transaction, const char* file);
 int sAddFileAtDB(sTRANStag* transaction, const char* file, int docid);
@@ -353,7 +367,10 @@ int sSeekToDocDB(sDatabase* database, int docid, sDOCtag* document);
  */
 int sGetDocLineDB(sDatabase* database, int unused, char* line, int size);
 
-/* Where that is: the field, the line and the byte that come next; -1 without a current document. */
+/*
+ * Where that is: the line and the byte that come next, and the field of the line before them, or the one that
+ * was sought; -1 without a current document.
+ */
 int sTellCurDocid(sDatabase* database); /* 0 without one */
 int sTellDocFieldDB(sDatabase* database, int unused);
 int sTellDocLineDB(sDatabase* database, int unused);
@@ -405,11 +422,14 @@ int sGetRawRefDB(sDatabase* database, int unused, char* reference, int size);
 int sGetDocRefTypesDB(sDatabase* database, int unused, int* types, int most);
 int sCloseDocRefDB(sDatabase* database);
 
-/* Searching. All of these but sSwapHitsDB take all open databases too, which search one by one. */
+/*
+ * Searching. The functions down to sSortHitsByFieldsDB take all open databases too, but for sSwapHitsDB.
+ * These search one by one, and their hits are the current ones of each.
+ */
 
 /*
  * Finds the documents that a query describes and makes them the current hits: their number, or -1 for a
- * failure. They come ranked by relevance, or else the newest first. QUERIES.md describes the language.
+ * failure. They come ranked by relevance, or else the highest ids first. QUERIES.md describes the language.
  */
 int sSearchDB(sDatabase* database, const char* query, int ranked);
 int sGetNumHitsDB(sDatabase* database);
@@ -478,8 +498,9 @@ int sGetFileHighlights(sHighlighter* highlighter, const char* file, int flags, s
 int sFreeHighlighter(sHighlighter* highlighter); /* 0, or -1 for null */
 
 /*
- * The documents that searches of one database are limited to: at first all. A copy of the limits can be kept
- * and brought back.
+ * The documents that searches of one database are limited to: at first all. The first entry of a hierarchy
+ * that is added takes the place of all, and when the last one is taken out they are all again: begin with
+ * none where that would be wrong. A copy of the limits can be kept and brought back.
  */
 int sSetDomainAllDB(sDatabase* database);
 int sSetDomainNullDB(sDatabase* database); /* none */
@@ -488,9 +509,9 @@ int sRestoreDomainDB(sDatabase* database);
 
 /*
  * Hierarchies: tables of contents over the documents of a database, in files that are made from an outline.
- * It has a line for each entry: the level as one digit, from 1 on, then in fixed columns the text (132
- * characters), the first and the last document (7 each), and a mark: '-' when the text goes on in the next
- * entry of this level, '=' at the end of such a text, else a blank. What lies below it follows.
+ * It has a line for each entry: the level as one digit, from 1 on, then in fixed columns the text (131
+ * characters and a blank), the first and the last document (7 each), and a mark: '-' when the text goes on in
+ * the next entry of this level, '=' at the end of such a text, else a blank. What lies below it follows.
  */
 typedef struct FynHeirFile sHierarchy;
 typedef struct sHEIRtag {
@@ -523,7 +544,7 @@ int sSeekSibHeirDB(sHierarchy* hierarchy, short level, int whence, int offset);
 /* The number of the current entry, or 0; and back to an entry by its number, which gives its level or 0. */
 int sTellAbsHeirDB(sHierarchy* hierarchy, short level);
 int sSetCurrentHeirDB(sHierarchy* hierarchy, int entry);
-/* To the deepest entry that covers a document: its level, or 0. */
+/* To the deepest entry that covers a document, as all above it do: its level, or 0. */
 int sFindHeirDB(sHierarchy* hierarchy, int docid);
 int sFindHeirListMDB(sDatabase* database, const char* name, sHEIRSTATtag* status);
 int sStatHeirMDB(sHierarchy* hierarchy, sHEIRSTATtag* status);
@@ -535,8 +556,8 @@ int sDelFromDomainDB(sDatabase* database, sHierarchy* hierarchy, int entry);
 
 /*
  * The searches of a client, the first one first; one of all open databases makes an entry for each. A query
- * refers to them by number. Only the last search of each database keeps its hits, and those that you save.
- * The list grows until you clear it.
+ * refers to them by number. Only the last search of each database keeps its hits, and those that you save,
+ * until the database is closed. The list grows until you clear it; the cursor stays then where it was.
  */
 typedef struct sHISTORYtag {
   unsigned value;   /* yours; 1 for a search. Queries can't refer to an entry with 5 or more */
@@ -558,15 +579,19 @@ int sSeekHistory(sEnvironment* environment, int whence, int offset);
 int sGetHistory(sEnvironment* environment, sHISTORYtag* entry); /* at the cursor, which moves on */
 /* The database must be open. Gives the new number of entries, or 0. */
 int sAddHistory(sEnvironment* environment, const sHISTORYtag* entry);
-int sUpdHistory(sEnvironment* environment, const sHISTORYtag* entry); /* changes the one with its number */
+/* Changes the one with its number; its hits stay. */
+int sUpdHistory(sEnvironment* environment, const sHISTORYtag* entry);
 int sFreeHitsHistory(sEnvironment* environment, int number);
 int sClearHistory(sEnvironment* environment);
-/* A file has the queries, not the hits. What is restored comes behind what is there. */
+/*
+ * A file has the queries, not the hits. What is restored comes behind what is there: restore before you
+ * search, as queries refer to others by their numbers.
+ */
 int sSaveHistory(sEnvironment* environment, const char* file);
 int sRestoreHistory(sEnvironment* environment, const char* file);
 /* Keeps the current hits of one database with their entry. */
 int sSaveAsHitsDB(sDatabase* database);
-/* Copies the current hits, as they lie: their number. */
+/* Copies the first of the current hits, in no order of their own: how many were written. */
 int sDwnLdHitsDB(sDatabase* database, sHITtag* hits, int capacity);
 
 /*
@@ -585,8 +610,9 @@ int sDbCreateSearchResult(sDatabase* database, const char* query, int ranked, sS
 int sSrFree(sSearchResult* result);
 int sSrNum(sSearchResult* result, int* count);
 int sSrCreateIter(sSearchResult* result, sHitIterator** iterator);
-int sHliGetItem(sHitIterator* iterator, sHLITEMtag* item);        /* the next one */
-int sHliSeekItem(sHitIterator* iterator, int whence, int offset); /* stops at the ends */
+int sHliGetItem(sHitIterator* iterator, sHLITEMtag* item); /* the next one */
+/* Stops at the ends; -1 from the end is the last. */
+int sHliSeekItem(sHitIterator* iterator, int whence, int offset);
 int sHliTellItem(sHitIterator* iterator, int* position);
 int sHliNum(sHitIterator* iterator, int* count);
 int sHliFree(sHitIterator* iterator);
@@ -601,7 +627,8 @@ typedef struct sWORDtag {
 
 /*
  * Words that stand out in the best documents of a query, with which it would find more like them: their
- * number, at most so many, or -1. The best ones come first. These four take all open databases too.
+ * number, at most so many of each database, or for 0 up to 911; -1 for a failure. The best ones come first.
+ * These four take all open databases too.
  */
 int sExpandDB(sDatabase* database, const char* query, int most);
 int sNumExpListDB(sDatabase* database);
@@ -610,13 +637,14 @@ int sGetExpListDB(sDatabase* database, sWORDtag* word);
 
 /*
  * The words of a database that are spelled like another, in their order; the weight says how much they have
- * in common. A mark, as in "wha~le", keeps the letters before it. They are looked for `chunk` at a time, or
- * for 0 only when you seek them, up to a limit, or for 0 all. Null when there is no word to look for.
+ * in common. A mark, as in "wha~le", keeps the letters before it. They are looked for `chunk` at a time, up
+ * to a limit, or for 0 all. With a chunk of 0 only seeking finds more: to position 10 the first ten, which
+ * you then go back to. Null when there is no word to look for.
  */
 typedef struct sFuzzyList sFuzzyList;
 sFuzzyList* sFindFuzzyWordsDB(sDatabase* database, const char* word, int chunk, int limit);
 int sNumFuzzyListDB(sFuzzyList* list, int* count);              /* 1 when no more will be found */
-int sSeekFuzzyListDB(sFuzzyList* list, int whence, int offset); /* the new cursor, or -1 */
+int sSeekFuzzyListDB(sFuzzyList* list, int whence, int offset); /* the cursor; -1 for null */
 int sGetFuzzyListDB(sFuzzyList* list, sWORDtag* word);
 int sCloseFuzzyListDB(sFuzzyList* list); /* always 1 */
 
@@ -652,7 +680,7 @@ int sFindFldDB(sDatabase* database, const char* name, sFLDtag* field);
 int sModFldDB(sDatabase* database, const sFLDtag* field);
 /*
  * The same as a text: "DISPLAY:ALL", "NOSEARCH:author, date", "TITLE:subject"; and "AUTOSTEM:1" for the
- * queries of a database.
+ * queries of a database. Names of fields that it doesn't have are told and passed over.
  */
 int sSetOptDB(sDatabase* database, const char* option);
 
@@ -666,12 +694,15 @@ typedef struct sDICTtag {
 } sDICTtag;
 
 int sNumDictDB(sDatabase* database);
-int sTellDictDB(sDatabase* database);
-/* From the first word, from the cursor, back from the end; behind the last word is a failure. */
+int sTellDictDB(sDatabase* database); /* behind the last word it is 0, or of all open databases -1 */
+/* Behind the last word is a failure, but the cursor stands there. */
 int sSeekDictDB(sDatabase* database, int whence, int offset);
 /* The database of the word at the cursor, which moves on; null at the end. */
 sDatabase* sGetDictDB(sDatabase* database, sDICTtag* word);
-/* Looks a word up and sets only the count; the cursor goes behind it, or to where it would be. */
+/*
+ * Looks a word up, of a compound word its first part, and sets only the count. The cursor goes behind it, or
+ * to where it would be.
+ */
 sDatabase* sFindDictDB(sDatabase* database, const char* word, sDICTtag* found);
 
 /*
@@ -690,6 +721,8 @@ int sGetThesNameDB(sDatabase* database, sTHEStag* thesaurus);
  *
  *   1 information, 2 warning, 3 and 4 severe, 5 internal    a printf format and its arguments
  *   6 internal                                              the number of a text in err_msgs.fyn, arguments
+ *
+ * It has 2,000 characters at most.
  */
 void sMessage(int type, ...);
 
@@ -723,13 +756,13 @@ int qscanargs(int argc, char** argv, const char* format, ...);
  * Words of a database. A failure is told to the application's warning callback.
  *
  * sScanTermDB and sScanWordDB give the next word from *cursor on, with a zero byte behind it, and move the
- * cursor past it. sScanTermDB gives it as the index holds it, and passes over stop words; where the index
- * splits compound words, the parts follow one another, each with its zero byte. sScanWordDB gives every word,
- * in canonical form.
+ * cursor past it. sScanTermDB gives it as the index holds it, but for the zeros in front of numbers, and
+ * passes over stop words; where the index splits compound words, the parts follow one another, each with its
+ * zero byte. sScanWordDB gives every word, in canonical form.
  *
  * They return 1 for a word, and once more with *outputLength 0 when no further word stands between the cursor
  * and the end. They return 0 at the end, after a failure, and when the output has no room: then *outputLength
- * is minus the size needed, and the cursor stays.
+ * is minus the size needed, and the cursor stays. At the end sScanTermDB leaves *outputLength alone.
  */
 int sScanTermDB(sDatabase* database, const char* text, int textLength, int* cursor, char* output,
                 int outputSize, int* outputLength);
