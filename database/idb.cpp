@@ -371,7 +371,9 @@ bool iDB::make(const FynSchemaElt& settings, const char* password, bool noPageSe
   if (!documents->locations.create(*open_->storageKeys, *open_->main, layout, memory.locations)) {
     return fail(std::move(documents), nullptr, 0);
   }
-  const auto blockSize = static_cast<std::uint16_t>(schema().value(SCHEMA_KEY_DictBlockSize).number());
+  // No smaller than the longest word with its postings, and no larger than a page.
+  const auto blockSize =
+      static_cast<std::uint16_t>(std::clamp(schema().value(SCHEMA_KEY_DictBlockSize).number(), 600, 65535));
   documents->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, blockSize,
                                         layout.locations.node, memory.index));
   cause = documents->index->ctError();
