@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 
+#include "index/fynmemoryindexer.h"
 #include "platform/fynerrorhandler.h"
 #include "platform/fynhost.h"
 #include "platform/qostream.h"
@@ -149,8 +150,14 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynSchema_
       return nullptr;
     }
     const auto number = static_cast<std::size_t>(field);
-    VykMsg* cause =
-        grants(*line, rightsSearchLine) ? nullptr : schema.withdraw(number, FynSchema_Db::searchRight);
+    VykMsg* cause = nullptr;
+    if (!grants(*line, rightsSearchLine)) {
+      // An index that doesn't know the fields can't leave out one of them.
+      const bool isForAll = schema.indexSize() == FynMemoryIndexer::tiny;
+      for (std::size_t i = 1; i <= schema.fields().count() && !cause; ++i) {
+        if (isForAll || i == number) cause = schema.withdraw(i, FynSchema_Db::searchRight);
+      }
+    }
     if (!cause && !grants(*line, rightsDisplayLine))
       cause = schema.withdraw(number, FynSchema_Db::displayRight);
     if (cause) return cause;

@@ -58,8 +58,13 @@ VykMsg* FynSearcher::collect(const FynQueryExpression& query, FynInterrupt inter
   if (memoryIsOf_ != database_.indexState()) memory_.forget();
   memoryIsOf_ = database_.indexState();
   FynIndexSource source(database_.index(), database_.languageSystem(), memory_, interrupt);
-  return FynCollectHits(query, FynSearchedFields(database_.settings()), source, countsLengths,
-                        database_.schema().postMax(), hits);
+  FynFieldSet fields = FynSearchedFields(database_.settings());
+  // All words stand in the first field there, also those of the others that are searched.
+  if (database_.schema().indexSize() == FynMemoryIndexer::tiny) {
+    for (std::size_t i = 2; i <= database_.settings().fields().count(); ++i)
+      fields[1] = fields[1] || fields[i];
+  }
+  return FynCollectHits(query, fields, source, countsLengths, database_.schema().postMax(), hits);
 }
 
 VykMsg* FynSearcher::findHits(std::string_view text, FynDynArrayPointer& hits) {

@@ -182,7 +182,7 @@ class KeyedDocuments {
     // Without positions there are no phrases. Which document it is shows in the text.
     const bool hasPositions = database_.schema().indexSize() <= FynMemoryIndexer::standard;
     if (!hasPositions && query.kind == FynQueryExpression::chain) query.kind = FynQueryExpression::all;
-    if (knowsFields_) query.setFields(FynFieldSet().set(static_cast<std::size_t>(field_)));
+    query.setFields(FynFieldSet().set(knowsFields_ ? static_cast<std::size_t>(field_) : 1));
     // Nobody stops this search: what it doesn't find would be added a second time.
     if (!FynSucceeds([&] { return database_.searcher().collect(query, FynInterrupt(), hits); })) return false;
     FynDynArrayReader reader(*hits);

@@ -5,6 +5,27 @@
 
 namespace {
 
+TEST_F(ApiDatabaseTest, FindsWordsOfAllSearchedFieldsInTheSmallestIndex) {
+  write("sea.def", "number (DK)\nauthor (DS)\nnotes (DS)\nIndex_Size = TINY\n");
+  write("sea.aut", "ann DATABASE ALL WRITE\nbob DATABASE ALL READ\nbob FIELD notes NONE\n");
+  write("letters", "-NUMBER-7\n-AUTHOR-Ahab\n-NOTES-secret\n-ENDDOC-\n");
+  sDBSTATtag status{};
+  std::string("sea").copy(status.name, sizeof status.name - 1);
+  directory_.path("sea").copy(status.path, sizeof status.path - 1);
+  ASSERT_EQ(sCreateDB(environment_, "ann", &status), 1) << messages();
+  add(status.handle, {"letters"});
+  EXPECT_EQ(find(status.handle, "ahab"), "1");
+  EXPECT_EQ(find(status.handle, "secret"), "1");
+
+  ASSERT_EQ(sCloseDB(status.handle), 1);
+  ASSERT_EQ(sOpenDB(environment_, "sea", "bob", 0, &status), 1) << messages();
+  sDICTtag word{};
+  for (const char* query : {"secret", "secret @number", "secret @all"}) {
+    EXPECT_EQ(find(status.handle, query), "") << query;
+  }
+  EXPECT_EQ(sGetDictDB(status.handle, &word), nullptr) << word.word;
+}
+
 TEST_F(ApiDatabaseTest, TakesBlocksOfAnySize) {
   write("letter", "whale " + std::string(250, 'a') + "\n");
   for (const std::string size : {"1", "65536", "2147483647"}) {
