@@ -18,12 +18,12 @@ namespace {
 
 constexpr std::string_view keyedClass = "FynStddoc";  // the one whose documents have fields of their own
 
-// The last field that is marked as one; 0 when there is none.
+// The last field that is marked as one; 0 when there is none. Where it isn't indexed nothing finds it.
 std::int32_t keyField(FynClientDatabase& database) {
   const std::span<const FynField> fields = database.fields();
   std::int32_t number = 0;
   for (std::size_t i = 0; i < fields.size(); ++i) {
-    if (fields[i].key) number = static_cast<std::int32_t>(i) + 1;
+    if (fields[i].key) number = fields[i].indexed ? static_cast<std::int32_t>(i) + 1 : 0;
   }
   return number;
 }

@@ -26,6 +26,15 @@ TEST_F(ApiDatabaseTest, FindsWordsOfAllSearchedFieldsInTheSmallestIndex) {
   EXPECT_EQ(sGetDictDB(status.handle, &word), nullptr) << word.word;
 }
 
+TEST_F(ApiDatabaseTest, RefusesKeysThatNothingFinds) {
+  sDatabase* sea = make("sea", "text (DS)\nnumber (DKN)\n");
+  write("letters", "-NUMBER-7\n-TEXT-whale\n-ENDDOC-\n");
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  EXPECT_EQ(sAddFileByKeyDB(transaction, "letters"), 0);
+  EXPECT_EQ(sAbortTransDB(transaction), 1);
+}
+
 TEST_F(ApiDatabaseTest, TakesBlocksOfAnySize) {
   write("letter", "whale " + std::string(250, 'a') + "\n");
   for (const std::string size : {"1", "65536", "2147483647"}) {
