@@ -44,4 +44,13 @@ TEST_F(ApiDatabaseTest, TakesBlocksOfAnySize) {
   }
 }
 
+TEST_F(ApiDatabaseTest, EndsHeadersThatThereAreNot) {
+  sDatabase* sea = make("sea", "text (DST)\nHitList = hierarchy contents.hir\n");
+  write("letter", "whale\n");
+  add(sea, {"letter"});
+  char line[100];
+  EXPECT_EQ(sSeekToDocHdrDB(sea, 1), 0);
+  EXPECT_EQ(sGetDocHdrLineDB(sea, 0, line, sizeof line), -1);
+}
+
 }  // namespace

@@ -7,23 +7,23 @@ namespace {
 
 // Runs a function on the header lines of a database.
 template <typename Function>
-int withHeaders(sDatabase* handle, FynSystemLine missing, Function&& function) noexcept {
-  return FynWithReading(handle, 0, [&](FynClientDatabase& database) {
+int withHeaders(sDatabase* handle, int failure, FynSystemLine missing, Function&& function) noexcept {
+  return FynWithReading(handle, failure, [&](FynClientDatabase& database) {
     if (FynDocHeaderSource* headers = database.headers()) return static_cast<int>(function(*headers));
     database.handler().warning("%s", FynSystemString(missing));
-    return 0;
+    return failure;
   });
 }
 
 }  // namespace
 
 int sSeekToDocHdrDB(sDatabase* handle, int docid) {
-  return withHeaders(handle, noHeadersLine,
+  return withHeaders(handle, 0, noHeadersLine,
                      [docid](FynDocHeaderSource& headers) { return headers.seekDoc(docid); });
 }
 
 int sGetDocHdrLineDB(sDatabase* handle, int, char* line, int size) {
-  return withHeaders(handle, noHeaderLineLine, [&](FynDocHeaderSource& headers) {
+  return withHeaders(handle, -1, noHeaderLineLine, [&](FynDocHeaderSource& headers) {
     if (!line || size < 1) return -1;
     FynTextBuffer buffer;
     buffer.borrow(line, size);
@@ -32,7 +32,7 @@ int sGetDocHdrLineDB(sDatabase* handle, int, char* line, int size) {
 }
 
 int sCloseDocHdrDB(sDatabase* handle) {
-  return withHeaders(handle, noHeaderLineLine,
+  return withHeaders(handle, 0, noHeaderLineLine,
                      [](FynDocHeaderSource& headers) { return headers.seekDoc(0), 1; });
 }
 
