@@ -53,4 +53,20 @@ TEST_F(ApiDatabaseTest, EndsHeadersThatThereAreNot) {
   EXPECT_EQ(sGetDocHdrLineDB(sea, 0, line, sizeof line), -1);
 }
 
+class ThesaurusForAll : public ApiDatabaseTest {
+ protected:
+  ThesaurusForAll() : ApiDatabaseTest({{thesaurusLine, "Y"}, {allFieldsLine, "any"}}) {}
+};
+
+TEST_F(ThesaurusForAll, StandsForOneWordAlsoInPhrases) {
+  write("words", "whale\twhale or orca\n");
+  sDatabase* sea = make("sea", "text (DS)\nthesaurus = sea words\n");
+  for (const char* text : {"a white orca", "a white whale", "a white ship", "an orca"}) write(text, text);
+  add(sea, {"a white orca", "a white whale", "a white ship", "an orca"});
+  for (const char* query : {"white whale", "\"white whale\"", "white adj whale", "white whale @any"}) {
+    EXPECT_EQ(find(sea, query), "1 2") << query;
+  }
+  EXPECT_EQ(find(sea, "not whale"), "3");
+}
+
 }  // namespace

@@ -112,7 +112,8 @@ void FynQueryParser::loadFieldNames() {
     all |= fields;
     fieldNames_.push_back({std::string(languageSystem_.canonicalName(field.string())), fields, true});
   }
-  fieldNames_.push_back({std::string(FynSystemString(allFieldsLine)), all, false});
+  const VykString everyField = languageSystem_.canonicalName(FynSystemString(allFieldsLine));
+  fieldNames_.push_back({std::string(everyField), all, false});
   for (const FynSchemaElt& list : FynSchemaEltIterator(schema_.value(SCHEMA_KEY_FieldList))) {
     FynFieldSet fields;
     for (const FynSchemaElt& field : FynSchemaEltIterator(list.value())) {

@@ -149,12 +149,9 @@ VykMsg* FynQueryTokenStream::read(std::string_view query, Tokens& result) {
 
 VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::size_t* region,
                                          Tokens& result) {
-  bool quoted = false;
   for (std::size_t i = 0; i < tokens.size(); ++i) {
     FynQueryToken& token = tokens[i];
     if (token.code == fynSynonyms) continue;  // asked for by no word
-    if (token.isGroup() && (token.code & fynGroupToggles)) quoted = true;
-    if (token.code == fynEnd) quoted = false;
 
     const std::int32_t next = i + 1 < tokens.size() ? tokens[i + 1].code : 0;
     const bool isAsked = next == fynSynonyms;
@@ -167,10 +164,12 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
     std::size_t length = query.size() + (region ? *region : 0);
     if (++replacements_ > mostReplacements || (region && length > longestRegion)) continue;
     Tokens synonyms;
-    if (VykMsg* message = parser_.parse(query, mode_, quoted, synonyms)) return message;
-    if (!quoted) result.push_back(makeMark(fynBegin));
+    // In a phrase, too, it is a query in the place of one word.
+    bool isQuoted = false;
+    if (VykMsg* message = parser_.parse(query, mode_, isQuoted, synonyms)) return message;
+    result.push_back(makeMark(fynBegin));
     if (VykMsg* message = putSynonyms(synonyms, isAutomatic, &length, result)) return message;
-    if (!quoted) result.push_back(makeMark(fynEnd));
+    result.push_back(makeMark(fynEnd));
     if (region) *region = length;
   }
   return nullptr;
