@@ -88,7 +88,7 @@ class ModelTest : public ApiDatabaseTest {
             if (word.isStopWord()) continue;
             const model::Place place = {database.indexSize == TestDatabase::tiny ? 1 : field,
                                         database.indexSize == TestDatabase::full ? paragraph : 1,
-                                        database.indexSize <= TestDatabase::standard ? position : 0};
+                                        database.indexSize <= TestDatabase::standard ? position : -1};
             document.words[database.hasStems ? word.stem : word.text].insert(place);
             ++position;
             ++document.length;

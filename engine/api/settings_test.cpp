@@ -26,6 +26,16 @@ TEST_F(ApiDatabaseTest, FindsWordsOfAllSearchedFieldsInTheSmallestIndex) {
   EXPECT_EQ(sGetDictDB(status.handle, &word), nullptr) << word.word;
 }
 
+TEST_F(ApiDatabaseTest, FindsCompoundWordsWithoutTheirPlaces) {
+  write("letter", "Die Haust\xfcr steht offen.\n");
+  for (const std::string size : {"FULL", "FIELDONLY", "TINY"}) {
+    sDatabase* house =
+        make(size, "text (DS)\nlanguage = german\nCharset = latin1\nIndex_Size = " + size + "\n");
+    add(house, {"letter"});
+    EXPECT_EQ(find(house, "Haust\xfcr"), "1") << size;
+  }
+}
+
 TEST_F(ApiDatabaseTest, RefusesKeysThatNothingFinds) {
   sDatabase* sea = make("sea", "text (DS)\nnumber (DKN)\n");
   write("letters", "-NUMBER-7\n-TEXT-whale\n-ENDDOC-\n");

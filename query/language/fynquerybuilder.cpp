@@ -102,7 +102,10 @@ VykMsg* FynQueryBuilder::build(FynQueryTerms::Tokens tokens, FynQueryExpression&
         groups.push_back({{operatorOfGroup(token.code), stemming}, {}});
       }
     } else if (token.code != fynEnd) {
-      add(groups.back(), Item(token));
+      Item item(token);
+      const bool isInWord = token.code == fynAdjacent && token.kind == fynSeparator;  // as in "e-mail"
+      if (isInWord && !terms_.knowsPlaces()) item.joins = fynAnd;
+      add(groups.back(), std::move(item));
     } else if (tooDeep > 0) {
       --tooDeep;
     } else if (groups.size() > 1) {
@@ -180,7 +183,7 @@ void FynQueryBuilder::applyOperators(Group& group, int strength) {
       if (hasLeft) items.back().operand.setFields(item.fields);
     } else if (hasRight && (hasLeft || item.code == fynNot)) {
       if (!hasLeft) items.emplace_back(FynQueryExpression(FynQueryExpression::ignored));
-      FynQueryTerms::join(item.code, item.distance, items.back().operand,
+      FynQueryTerms::join(item.joins, item.distance, items.back().operand,
                           std::move(group.items[++i].operand));
     } else {
       items.push_back(std::move(item));

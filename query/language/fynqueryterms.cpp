@@ -159,7 +159,7 @@ VykMsg* FynQueryTerms::makeWord(const FynQueryToken& token, const Group& group,
   const bool withStems = isStemmed(token, group) && !isStemIndex;
   if (languageSystem_.hasDecompounder()) {
     if (VykMsg* message = makeCompound(token.text, withStems, expression)) return message;
-    if (expression.kind == FynQueryExpression::chain) return nullptr;
+    if (expression.kind != FynQueryExpression::word) return nullptr;
   }
   if (withStems) {
     expression.kind = FynQueryExpression::words;
@@ -194,7 +194,12 @@ VykMsg* FynQueryTerms::makeCompound(const std::string& word, bool withStems, Fyn
     if (!chain.parts.empty()) chain.gaps.push_back({FynGap::within, 1});
     chain.parts.push_back(std::move(part));
   }
-  if (chain.parts.size() > 1) expression = std::move(chain);
+  if (chain.parts.size() < 2) return nullptr;
+  if (!knowsPlaces()) {
+    chain.kind = FynQueryExpression::all;
+    chain.gaps.clear();
+  }
+  expression = std::move(chain);
   return nullptr;
 }
 

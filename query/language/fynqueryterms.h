@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "index/fynmemoryindexer.h"
 #include "query/evaluation/fynqueryexpression.h"
 #include "query/language/fynquerytoken.h"
 #include "schema/fynschemadb.h"
@@ -22,6 +23,9 @@ class FynQueryTerms {
 
   FynQueryTerms(FynLanguageSystem& languageSystem, const FynSchema_Db& schema)
       : languageSystem_(languageSystem), schema_(schema) {}
+
+  // In an index without them, words that belong together only stand in one document.
+  bool knowsPlaces() const { return schema_.indexSize() <= FynMemoryIndexer::standard; }
 
   // Takes the term off the tokens that they begin with, and appends it: nothing where that is an operator,
   // which stays, and every word of a comparison that names no field.

@@ -21,7 +21,7 @@ namespace model {
 using Fields = std::bitset<8>;
 
 struct Place {
-  int field, paragraph, word;
+  int field, paragraph, word;  // no word where the index doesn't tell them apart: -1
   auto operator<=>(const Place&) const = default;
 };
 using Places = std::set<Place>;
@@ -203,8 +203,10 @@ inline Found notInParagraphsWith(const Found& wanted, const Found& unwanted) {
 struct Gap {
   enum Kind { within, near, same } kind;
   int most;
+  bool isInWord = false;  // as in "e-mail", whose parts only need to be there where nothing more is known
 
   bool fits(const Place& left, const Place& right) const {
+    if (isInWord && left.word < 0) return true;
     if (left.field != right.field || left.word == right.word) return false;
     if (kind == same) return std::abs(right.paragraph - left.paragraph) <= most;
     if (kind == within && right.word < left.word) return false;

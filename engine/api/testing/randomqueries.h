@@ -318,7 +318,8 @@ class RandomQueries {
       case 5:
         return chain(left, " same/" + distance, {Gap::same, most}, right);
       default:
-        return chain(left, isPlain(left) && isPlain(right) ? "-" : " adj ", {Gap::within, 1}, right);
+        const bool isInWord = isPlain(left) && isPlain(right);
+        return chain(left, isInWord ? "-" : " adj ", {Gap::within, 1, isInWord}, right);
     }
   }
 
