@@ -1,5 +1,6 @@
 #include "index/fynmemoryindexer.h"
 
+#include <ctime>
 #include <gtest/gtest.h>
 #include <map>
 #include <memory>
@@ -277,6 +278,27 @@ TEST(IndexHistory, FindsWhatASmallEditLeavesBehind) {
     fresh.commit();
     ASSERT_EQ(history.contents(), fresh.contents());
   }
+}
+
+// Each word stands in two documents, with many others between them.
+TEST(IndexHistory, TakesManyDocumentsOutInTime) {
+  constexpr int documents = 60'000;
+  TestIndex history;
+  const auto commit = [&history] {
+    const std::clock_t begin = std::clock();
+    history.commit();
+    return std::clock() - begin;
+  };
+  for (int doc = 1; doc <= documents; ++doc) {
+    history.add(doc, {{1, "word" + std::to_string(doc % (documents / 2))}});
+  }
+  const std::clock_t added = commit();
+  for (int doc = 1; doc <= documents; ++doc) {
+    history.indexer().removeStored(doc);
+    ASSERT_EQ(history.indexer().recordRemoved(doc), nullptr);
+  }
+  EXPECT_LT(commit(), 10 * added);
+  EXPECT_TRUE(history.contents().empty());
 }
 
 }  // namespace

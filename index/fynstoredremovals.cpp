@@ -105,14 +105,16 @@ VykMsg* FynStoredRemovals::enter(std::string_view value) {
 VykMsg* FynStoredRemovals::nextDocument() {
   places_.clear();
   nextPlace_ = 0;
-  for (; places_.empty() && wanted_ != wantedEnd_; ++wanted_) {
+  while (places_.empty() && wanted_ != wantedEnd_) {
     if (VykMsg* message = list_->seek(*wanted_)) return message;
     found_.doc = list_->document();
-    if (found_.doc == 0) {
-      wanted_ = wantedEnd_;
-      return nullptr;
+    if (found_.doc == 0) break;
+    if (found_.doc != *wanted_) {
+      // Those before it have no such word.
+      wanted_ = std::lower_bound(wanted_, wantedEnd_, found_.doc, std::greater<>());
+      continue;
     }
-    if (found_.doc != *wanted_) continue;
+    ++wanted_;
     if (VykMsg* message = list_->places(FynFieldSet().set(), places_)) return message;
     if (word_ == FynInvFile::listKey(0)) removedLength_ += places_.front().position;
     if (missing_ > 0 && word_ > FynInvFile::listKey(255)) {
