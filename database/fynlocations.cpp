@@ -152,6 +152,26 @@ std::uint32_t FynLocations::containerOf(std::int32_t docid) {
   return read(docid, record) ? record.cntnr : 0;
 }
 
+std::vector<std::int32_t> FynLocations::documentsIn(std::uint32_t container) {
+  std::vector<std::int32_t> documents;
+  const auto choose = [&] {
+    documents.clear();
+    for (auto at = std::ranges::lower_bound(contents_, std::pair(container, 0));
+         at != contents_.end() && at->first == container; ++at) {
+      if (containerOf(at->second) == container) documents.push_back(at->second);
+    }
+  };
+  choose();
+  if (std::ssize(documents) == containers_->value(container)) return documents;
+  contents_.clear();
+  for (std::int32_t docid = first(); docid > 0; docid = step(docid, 1)) {
+    contents_.emplace_back(containerOf(docid), docid);
+  }
+  std::ranges::sort(contents_);
+  choose();
+  return documents;
+}
+
 bool FynLocations::find(std::int32_t docid, FynRecordKeys& keys) {
   Record record;
   std::string_view name;

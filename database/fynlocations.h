@@ -14,6 +14,8 @@
 #include <cstdint>
 #include <optional>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "documents/framework/fynrecordkeys.h"
 #include "index/postings/fyndocumentwalk.h"
@@ -54,6 +56,9 @@ class FynLocations {
   bool find(std::int32_t docid, FynRecordKeys& keys);
   // The number of the document's container; 0 when there is no such document.
   std::uint32_t containerOf(std::int32_t docid);
+  // The documents of a container, in their order. All documents are gone through for that, and again only
+  // when the container has got some since.
+  std::vector<std::int32_t> documentsIn(std::uint32_t container);
   // For a new document; 0 when it can't be told.
   std::int32_t nextId();
   bool store(std::int32_t docid, const FynRecordKeys& keys);
@@ -109,4 +114,6 @@ class FynLocations {
   std::optional<FynOrdrdListFile> locations_;
   std::optional<FynContnrListFile> classes_, apps_, containers_;
   std::uint32_t highestId_ = 0, storedHighestId_ = 0;
+  // Containers and their documents, as they were when somebody asked for those of one.
+  std::vector<std::pair<std::uint32_t, std::int32_t>> contents_;
 };

@@ -108,6 +108,19 @@ std::int32_t FynContnrListFile::lookup(std::string_view name) {
   return good ? found : -1;
 }
 
+std::vector<std::uint32_t> FynContnrListFile::lookupPadded(std::string_view name) {
+  std::vector<std::uint32_t> numbers;
+  if (!index_) return numbers;
+  // They follow one another, and the cursor goes to the first one.
+  std::string_view key, value;
+  static_cast<void>(index_->find(name, value));
+  for (VykMsg* end = index_->current(key, value); !end && key.substr(0, key.find('\0')) == name;
+       end = index_->next(key, value)) {
+    if (std::uint32_t n = 0; qoUnpackU32(value, n)) numbers.push_back(n);
+  }
+  return numbers;
+}
+
 bool FynContnrListFile::getName(std::uint32_t n, std::string_view& name) {
   Entry entry;
   if (!read(n, entry)) return false;

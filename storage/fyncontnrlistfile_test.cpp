@@ -63,6 +63,14 @@ TEST_P(NameFile, AnswersBothWays) {
   EXPECT_EQ(file->count(), 3u);
 }
 
+TEST_P(NameFile, FindsNamesWithZerosBehindThem) {
+  for (const std::string& name : {"a"s, "ab c"s, "ab\0"s, "ab"s, "ab\0\0"s, "abc"s})
+    EXPECT_GT(file->add(name, 1), 0);
+  using Numbers = std::vector<std::uint32_t>;
+  EXPECT_EQ(file->lookupPadded("ab"), GetParam() ? (Numbers{4, 3, 5}) : Numbers());
+  EXPECT_EQ(file->lookupPadded("abcd"), Numbers());
+}
+
 TEST_P(NameFile, KeepsItsChangesWhenItIsOpenedAnew) {
   EXPECT_EQ(file->add("a", 1), 1);
   EXPECT_TRUE(file->open(fynWrite));

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
@@ -320,6 +321,27 @@ TEST_F(ApiDatabaseTest, ChangesDocumentsAndTellsWhereTheyAre) {
   EXPECT_EQ(sWriteDoc(database, 1, copy), 1) << messages();
   std::fclose(copy);
   EXPECT_EQ(directory_.read("copy"), "A squid\n");
+}
+
+// Each by its name, however many there are.
+TEST_F(ApiDatabaseTest, TakesManyFilesOutInTime) {
+  constexpr int files = 4'000;
+  sDatabase* sea = make("sea");
+  const auto change = [sea](int (*function)(sTRANStag*, const char*)) {
+    int result = 0;
+    sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+    const std::clock_t begin = std::clock();
+    for (int i = 0; i < files; ++i)
+      EXPECT_EQ(function(transaction, std::to_string(i).c_str()), 1) << messages();
+    const std::clock_t time = std::clock() - begin;
+    EXPECT_EQ(sProcessTransDB(transaction), 1) << messages();
+    EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1) << messages();
+    return time;
+  };
+  for (int i = 0; i < files; ++i) write(std::to_string(i), "whale\n");
+  const std::clock_t added = change(sAddFileDB);
+  EXPECT_LT(change(sDelFileDB), 5 * added);
+  EXPECT_EQ(sNumDLDB(sea), 0);
 }
 
 TEST_F(ApiDatabaseTest, RanksHitsAndRemembersSearches) {

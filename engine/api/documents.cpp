@@ -52,6 +52,7 @@ int removeDocument(FynClientDatabase& database, std::int32_t docid, std::int32_t
 }
 
 std::vector<std::uint32_t> containersNamed(FynContnrListFile& names, std::string_view name) {
+  if (std::vector<std::uint32_t> found = names.lookupPadded(name); !found.empty()) return found;
   std::vector<std::uint32_t> found;
   for (std::int32_t n = 1; n <= names.lastNumber(); ++n) {
     std::string_view stored;
@@ -170,17 +171,16 @@ int sDelFileDB(sTRANStag* transaction, const char* container) {
   return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
     if (!container) return 0;
     FynLocations& locations = database.locations();
-    const std::vector<std::uint32_t> numbers = containersNamed(locations.containers(), container);
     bool hasDeleted = false;
-    for (std::int32_t docid = numbers.empty() ? 0 : locations.first(), next = 0; docid > 0; docid = next) {
-      next = docid < locations.last() ? locations.step(docid, 1) : 0;
-      if (std::ranges::find(numbers, locations.containerOf(docid)) == numbers.end()) continue;
-      const int result = removeDocument(database, docid, 84);
-      if (result != 1) {
-        database.handler().internal(85, docid);
-        return hasDeleted ? -1 : result;
+    for (const std::uint32_t number : containersNamed(locations.containers(), container)) {
+      for (const std::int32_t docid : locations.documentsIn(number)) {
+        const int result = removeDocument(database, docid, 84);
+        if (result != 1) {
+          database.handler().internal(85, docid);
+          return hasDeleted ? -1 : result;
+        }
+        hasDeleted = true;
       }
-      hasDeleted = true;
     }
     return 1;
   });
