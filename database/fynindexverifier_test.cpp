@@ -74,7 +74,7 @@ TEST_F(VerifierTest, FindsWhatIsWrong) {
 
 TEST_F(VerifierTest, FindsDocumentsThatAreGone) {
   ASSERT_EQ(database_->beginTransaction(fynWrite), qoTransSuccess);
-  ASSERT_EQ(database_->deindexRecord({}, 2), 1);
+  ASSERT_TRUE(database_->locations().remove(2));
   ASSERT_TRUE(commit(*database_));
   EXPECT_EQ(verify(Verifier::postings), "0") << "their postings may stay";
   EXPECT_EQ(verify(Verifier::documents)[0], '2');

@@ -73,7 +73,7 @@ std::int32_t iDB::deindexRecord(const FynView& reader, std::int32_t docid) {
   if (!makeIndexer()) return -1;
   const FynView view = reader ? indexView(reader, docid, 66) : FynView();
   if (!view) {
-    index().deletions(FynInvFile::withPostingsLeft);
+    documents_->indexer->removeStored(docid);
     return removeLocation(docid) ? 1 : -1;
   }
   if (!decrypt(reader)) {

@@ -2,7 +2,6 @@
 // back.
 #include <algorithm>
 #include <map>
-#include <set>
 #include <string>
 
 #include "database/fynindexverifier.h"
@@ -17,10 +16,7 @@ class HistoryTest : public DatabaseTest {
   struct Document {
     std::string file, text;
   };
-  struct Known {
-    std::map<int, Document> documents;
-    std::set<int> lost;  // whose text nobody could tell when they were taken out: their postings stay
-  };
+  using Known = std::map<int, Document>;
 
   // Any text, but with another number of words than all before: an edit that keeps it can't be seen.
   std::string makeText(RandomData& random) {
@@ -44,12 +40,11 @@ class HistoryTest : public DatabaseTest {
     const Document document = write(random);
     const std::int32_t id = database.indexRecord(reader(database, document.file), 0);
     ASSERT_GT(id, 0) << client_.messages.take();
-    ASSERT_FALSE(known.documents.contains(id) || known.lost.contains(id)) << "ids are not given again";
-    known.documents[id] = document;
+    ASSERT_TRUE(known.emplace(id, document).second) << id;
   }
 
   void change(iDB& database, Known& known, int id, RandomData& random) {
-    Document& document = known.documents.at(id);
+    Document& document = known.at(id);
     if (random.below(3) == 0) {
       document.text = makeText(random);  // in its place
       directory_.write(document.file, document.text);
@@ -68,13 +63,12 @@ class HistoryTest : public DatabaseTest {
   }
 
   void remove(iDB& database, Known& known, int id, RandomData& random) {
-    const Document& document = known.documents.at(id);
+    const Document& document = known.at(id);
     const bool isLost = random.below(4) == 0;
     if (!isLost && random.below(3) == 0) directory_.write(document.file, makeText(random));
     ASSERT_EQ(database.deindexRecord(isLost ? FynView() : reader(database, document.file, id), id), 1)
         << client_.messages.take();
-    if (isLost) known.lost.insert(id);
-    known.documents.erase(id);
+    known.erase(id);
   }
 
  private:
@@ -99,7 +93,7 @@ TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
     for (int transaction = 0; transaction < 8; ++transaction) {
       ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess) << client_.messages.take();
       Known changed = known;
-      for (const auto& [id, document] : known.documents) {
+      for (const auto& [id, document] : known) {
         const std::uint32_t choice = random.below(5);
         if (choice == 0) remove(*database, changed, id, random);
         if (choice == 1) change(*database, changed, id, random);
@@ -124,12 +118,12 @@ TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
 
     auto fresh = make("fresh" + name, settings);
     ASSERT_EQ(fresh->beginTransaction(fynWrite), qoTransSuccess);
-    for (const auto& [id, document] : known.documents) {
+    for (const auto& [id, document] : known) {
       directory_.write("fresh", document.text);
       ASSERT_EQ(fresh->indexRecord(reader(*fresh, "fresh"), id), id) << client_.messages.take();
     }
     ASSERT_TRUE(commit(*fresh)) << client_.messages.take();
-    ASSERT_EQ(contentOf(*database, known.lost), contentOf(*fresh));
+    ASSERT_EQ(contentOf(*database), contentOf(*fresh));
 
     auto copy = find("copy" + name);
     ASSERT_TRUE(copy->createFor(*database, false));
@@ -142,7 +136,7 @@ TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
     client_.messages.take();
     for (iDB* each : {database.get(), copy.get()}) {
       EXPECT_EQ(each->index().total(), fresh->index().total());
-      EXPECT_EQ(each->numDocuments(), known.documents.size());
+      EXPECT_EQ(each->numDocuments(), known.size());
       const FynReading reading(*each);
       EXPECT_EQ(FynIndexVerifier(*each, FynIndexVerifier::postings).verify("", 1, 0), FynIndexVerifier::sound)
           << client_.messages.take();

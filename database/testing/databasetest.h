@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -85,17 +84,16 @@ inline std::map<std::string, std::vector<posting>> indexOf(iDB& database) {
   return words;
 }
 
-// "word document.field.segment.position ...", without documents that were lost.
-inline std::string contentOf(iDB& database, const std::set<int>& lost = {}) {
+// "word document.field.segment.position ...".
+inline std::string contentOf(iDB& database) {
   std::string content;
   for (const auto& [word, postings] : indexOf(database)) {
-    std::string list;
+    content += word;
     for (const posting& p : postings) {
-      if (lost.contains(p.doc)) continue;
-      list += " " + std::to_string(p.doc) + "." + std::to_string(p.field) + "." + std::to_string(p.segment) +
-              "." + std::to_string(p.position);
+      content += " " + std::to_string(p.doc) + "." + std::to_string(p.field) + "." +
+                 std::to_string(p.segment) + "." + std::to_string(p.position);
     }
-    if (!list.empty()) content += word + list + "\n";
+    content += "\n";
   }
   return content;
 }

@@ -338,9 +338,8 @@ int sUpdRecordDB(sTRANStag* transaction, int docid, struct sSTORAGEKEYtag* recor
 int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int appends);
 
 /*
- * Take a document, or all of a file, out of the database. The file stays: delete it after the commit, as
- * words of a document that can't be read any more stay in the index, without finding it, until the index is
- * copied.
+ * Take a document, or all of a file, out of the database. The file stays. Where it has gone already, the
+ * commit takes longer: the whole dictionary is looked through for its words.
  */
 int sDelRecordDB(sTRANStag* transaction, int docid);
 /* By its name as it was when it was added; 1 also when no document stands there. */

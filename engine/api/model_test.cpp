@@ -111,9 +111,7 @@ class ModelTest : public ApiDatabaseTest {
       const int choice = database.documents.contains(id) ? below(8) : 2;
       if (choice == 0) {
         const auto file = database.files.find(id);
-        if (file != database.files.end() && std::filesystem::remove(directory_.path(file->second))) {
-          database.lost.push_back(database.documents.at(id));
-        }
+        if (file != database.files.end()) std::filesystem::remove(directory_.path(file->second));
         ASSERT_EQ(sDelRecordDB(transaction, static_cast<int>(id)), 1) << messages();
         database.documents.erase(id);
       } else if (choice == 1) {

@@ -33,7 +33,6 @@ struct Document {
 struct Database {
   bool hasStems = false;  // in place of words
   std::map<unsigned, Document> documents;
-  std::vector<Document> lost;  // whose words stay in the index, without finding them
 };
 
 struct Hit {
@@ -93,25 +92,19 @@ inline Found wordsThat(const Database& database, Fields fields,
   Found found;
   std::set<std::string> words;
   long inAll = 0, length = 0;
-  const auto forEachWord = [&](const Document& document, const auto& use) {
+  for (const auto& [id, document] : database.documents) {
+    length += document.length;
     for (const auto& [word, places] : document.words) {
       if (!fit(word)) continue;
       words.insert(word);
       inAll += std::ssize(places);
-      use(places);
-    }
-  };
-  for (const auto& [id, document] : database.documents) {
-    length += document.length;
-    forEachWord(document, [&, id = id](const Places& places) {
       for (const Place& place : places) {
         if (!fields[static_cast<std::size_t>(place.field)]) continue;
         found.hits[id].places.insert(place);
         ++found.hits[id].worth;
       }
-    });
+    }
   }
-  for (const Document& document : database.lost) forEachWord(document, [](const Places&) {});
   if (inAll == 0) return Found(Found::nothing);
   for (auto& [id, hit] : found.hits) hit.worth = worthOf(hit.worth, inAll, length);
   if (words.size() < 10) found.best = worthOf(10, inAll, length);
