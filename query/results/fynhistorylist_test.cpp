@@ -1,6 +1,7 @@
 #include "query/results/fynhistorylist.h"
 
 #include <algorithm>
+#include <ctime>
 #include <gtest/gtest.h>
 #include <string>
 #include <sys/wait.h>
@@ -109,6 +110,19 @@ TEST_F(SearchDomain, LimitsHits) {
   EXPECT_EQ(inside(), std::vector<std::uint32_t>());
   domain.restore();
   EXPECT_EQ(inside().size(), 5U);
+}
+
+// Each of many entries of a hierarchy, and one that others lie in.
+TEST_F(SearchDomain, LimitsHitsToManyRangesInTime) {
+  constexpr int documents = 100'000;
+  FynSearchDomain domain;
+  for (int i = documents; i > 0; i -= 2) domain.add({i, i, i});
+  domain.add({1, 1001, 2000});
+  FynDynArrayPointer hits = makeHits(std::vector<std::uint16_t>(documents, 1), documents);
+  const std::clock_t begin = std::clock();
+  EXPECT_TRUE(domain.filter(hits));
+  EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC / 4);
+  EXPECT_EQ(qoDynArrayCount(*hits), documents / 2 + 500);
 }
 
 TEST_F(History, IsSavedWithoutTheHits) {

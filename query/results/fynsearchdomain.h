@@ -26,11 +26,6 @@ class FynSearchDomain {
   void save() { saved_ = ranges_; }
   void restore() { ranges_ = saved_; }
 
-  bool contains(std::int32_t document) const {
-    return ranges_.empty() || std::ranges::any_of(ranges_, [document](const Range& range) {
-             return range.first <= document && document <= range.last;
-           });
-  }
   // Takes the hits outside the domain out of the array; false when there was no memory for that.
   bool filter(FynDynArrayPointer& hits) const;
 
