@@ -347,6 +347,22 @@ TEST_F(BTreeFile, TakesTheMemoryThatItNeeds) {
   check();
 }
 
+// With keys of this length a root has room for 240 nodes, and each of these for one leaf at first.
+TEST_F(BTreeFile, GetsLargerNodesWhenItsRootIsFull) {
+  make(255, 255, 512, 512, leastMemory);
+  RandomData random(1);
+  Pairs pairs;
+  while (pairs.size() < 5'000) {
+    const std::string key = number(random.below(1'000'000)) + std::string(249, 'k');
+    ASSERT_EQ(tree->replace(key, "value"), nullptr);
+    pairs[key] = "value";
+  }
+  commit();
+  check();
+  reopen();
+  EXPECT_EQ(pairsOf(*tree), pairs);
+}
+
 // A change that fails half-way must not reach the disk, whatever the caller does.
 TEST_F(BTreeFile, SavesNothingOnceItIsFull) {
   make(255, 255, 512, 512);
@@ -356,8 +372,8 @@ TEST_F(BTreeFile, SavesNothingOnceItIsFull) {
   begin();
   VykMsg* failure = nullptr;
   std::uint32_t n = 1;
-  while (!failure && n < 1000) failure = tree->insert(longKey(n++), "next");
-  EXPECT_EQ(n, 241u);  // pages for 64511 / 268 keys of nodes, with one leaf each, of one pair
+  while (!failure && n < 100'000) failure = tree->insert(longKey(n++), "next");
+  EXPECT_EQ(n, 1 + 240u * 238);  // 64511 / 268 nodes, each with 64511 / 270 leaves, of one pair
   ASSERT_EQ(VykResultCode(failure), ISS_DICT_BTNODES_INSERT);
   EXPECT_EQ(VykResultCode(failure->previous()), ISS_BTREENODE_FULL);
   EXPECT_EQ(VykResultCode(tree->commit()), ISS_DICT_SAVE_FAILURE);

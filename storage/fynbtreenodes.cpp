@@ -240,7 +240,8 @@ bool FynBTreeNodes::takes(std::string_view key) const {
   return FynBTreePage::takes(nodeSize_, key.size(), leafSize);
 }
 
-VykMsg* FynBTreeNodes::insert(std::string_view key, const FynBTreeLeafRef& leaf) {
+VykMsg* FynBTreeNodes::insert(std::string_view newKey, const FynBTreeLeafRef& leaf) {
+  const std::string key(newKey);  // the page in which it lies may leave the cache
   const auto stored = pack(leaf);
   const auto newNode = [&](std::uint32_t i) {
     FynBTreePage page(nodeSize_);
@@ -250,6 +251,7 @@ VykMsg* FynBTreeNodes::insert(std::string_view key, const FynBTreeLeafRef& leaf)
     return addNode(i, std::move(page));
   };
   if (empty()) return newNode(0);
+  if (VykMsg* cause = growNodes()) return cause;
 
   FynBTreeLeafRef found;
   FynBTreePage* page;
@@ -330,6 +332,39 @@ VykMsg* FynBTreeNodes::growRoot() {
   const std::uint32_t size = twice < FynBTreePage::maxSize ? twice : maxPageSize;
   if (size > root_.size() && root_.resize(size)) return nullptr;
   return VykError(ISS_BTREENODE_FULL, name_, root_.size(), nodeSize_);
+}
+
+VykMsg* FynBTreeNodes::growNodes() {
+  constexpr std::uint32_t enough = 1024;  // for a longer key and two new ones
+  std::uint32_t size = 0;
+  if (root_.size() < maxPageSize || root_.freeSpace() >= enough) return nullptr;
+  if (pageManager_.pageSetSize(2 * nodeSize_, size)) return nullptr;
+  size = std::min(size, maxPageSize);
+  if (size <= nodeSize_) return nullptr;
+
+  FynBTreePage root(root_.size()), joined(size);
+  const auto store = [&]() -> VykMsg* {
+    const std::string lastKey(joined.lastKey());
+    FynPageId place;
+    if (VykMsg* cause = cache_.add(std::exchange(joined, FynBTreePage(size)), place)) return cause;
+    root.insert(root.count(), lastKey, view(pack(place)));
+    return nullptr;
+  };
+  for (node_ = 0; node_ < root_.count(); ++node_) {
+    FynBTreePage* page;
+    if (VykMsg* cause = soundNode(page)) return cause;
+    for (std::uint32_t j = 0; j < page->count(); ++j) {
+      if (joined.insert(joined.count(), page->key(j), page->value(j))) continue;
+      if (VykMsg* cause = store()) return cause;
+      joined.insert(0, page->key(j), page->value(j));
+    }
+    if (VykMsg* cause = cache_.remove(unpackPage(root_.value(node_)))) return cause;
+  }
+  if (VykMsg* cause = store()) return cause;
+  root_ = std::move(root);
+  nodeSize_ = size;
+  pairs_.assign(root_.count(), 0);
+  return nullptr;
 }
 
 VykMsg* FynBTreeNodes::spaceStats(FynBTreeSpace& root, FynBTreeSpace& nodes) {

@@ -1,10 +1,10 @@
 // FynBTreeNodes: the index of a B-tree file, an ordered map from the last key of each leaf to the leaf.
 //
 // It has two levels. The root page holds one entry for each node: the node's last key, and its page id as
-// value. The nodes hold the entries for the leaves. The root never splits, it grows up to 64511 bytes; a
-// full node splits, except that a key beyond all others starts a new one, so that ascending keys fill
-// every node. Nodes are in the file's cache and fetched when they are needed; only the root stays in
-// memory.
+// value. The nodes hold the entries for the leaves. The root never splits, it grows up to 64511 bytes, and
+// then the nodes get twice their size, up to the same; a full node splits, except that a key beyond all
+// others starts a new one, so that ascending keys fill every node. Nodes are in the file's cache and fetched
+// when they are needed; only the root stays in memory.
 //
 //   leaf entry   5 offset, u32 size of the leaf's page, u16 pairs in the leaf
 //   metadata     u32 major version 3, u32 minor version 0, u32 leaves, u32 longest key, u32 longest value,
@@ -95,6 +95,8 @@ class FynBTreeNodes {
   [[nodiscard]] VykMsg* addNode(std::uint32_t i, FynBTreePage&& page);
   // Doubles the root; fails when it has its full size.
   [[nodiscard]] VykMsg* growRoot();
+  // Joins the nodes to larger ones when the root is nearly full, unless the file has no larger pages.
+  [[nodiscard]] VykMsg* growNodes();
   [[nodiscard]] VykMsg* pairsIn(std::uint32_t i, std::uint32_t& pairs);
 
   VykString name_;
