@@ -1,6 +1,7 @@
 #include "index/postings/fynplochomper.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "platform/fynhost.h"
 #include "resources/qe2.h"
@@ -26,6 +27,7 @@ VykMsg* FynPloChomper::limitsFor(const FynPageManager& pages, Limits& limits) {
 VykMsg* FynPloChomper::chomp(std::string_view oldValue, FynPostingSource& changes, std::string& newValue) {
   pieces_.clear();
   pieceCount_ = 0;
+  total_ = 0;
   list_ = {};
   count_ = 0;
   if (VykMsg* message = takeOver(oldValue)) return message;
@@ -213,7 +215,7 @@ VykMsg* FynPloChomper::joinPieceBefore() {
   if (VykMsg* message = FynPostingList::open(made, 0, pages_, nullptr, lists[1])) return message;
   pieces_.resize(lastPiece_);
   --pieceCount_;
-  list_.count -= before.count;
+  total_ -= before.count;
   count_ = 0;
   for (const auto& list : lists) {
     const posting* p = nullptr;
@@ -249,7 +251,7 @@ void FynPloChomper::appendPiece(const FynPostingsValue& piece) {
   piece.appendTo(pieces_, form_);
   if (pieceCount_++ == 0) list_.first = piece.first;
   list_.last = piece.last;
-  list_.count += piece.count;
+  total_ += piece.count;
 }
 
 VykMsg* FynPloChomper::writeDirectory(std::string& value) {
@@ -257,6 +259,9 @@ VykMsg* FynPloChomper::writeDirectory(std::string& value) {
     value = pieces_;
     return nullptr;
   }
+  constexpr std::int32_t most = std::numeric_limits<std::int32_t>::max();
+  if (total_ > most) return VykError(QE2_TOO_MANY_POSTINGS, total_, most);
+  list_.count = static_cast<std::int32_t>(total_);
   std::string directory;
   append(directory, pieces_.size());
   append(directory, pieceCount_);

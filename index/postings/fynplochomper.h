@@ -6,7 +6,7 @@
 // these are small. So a list that grows by a few documents at a time costs little, and its pieces stay large.
 //
 // A list has no more pieces than the largest page of the file can name: with the usual sizes some 600,000,
-// which hold 10 GB. What would go beyond is refused.
+// which hold 10 GB, and no more than 2^31 - 1 postings. What would go beyond is refused.
 //
 // The free room in front of a page may belong to a committed state: whoever reads that state looks only
 // behind it.
@@ -83,5 +83,6 @@ class FynPloChomper {
   std::string pieces_;  // their values
   std::size_t lastPiece_ = 0;
   std::uint32_t pieceCount_ = 0;
+  std::int64_t total_ = 0;  // of the postings in them
   FynPostingsValue list_;
 };

@@ -1,6 +1,7 @@
 #include "index/postings/fynplochomper.h"
 
 #include <gtest/gtest.h>
+#include <limits>
 #include <map>
 #include <set>
 
@@ -317,6 +318,26 @@ TEST_P(PostingLists, StayAsTheyAreWhereTheyCantGrowWithoutLargerPieces) {
   }
   ASSERT_EQ(list->next(found), nullptr);
   EXPECT_EQ(found, nullptr);
+}
+
+// Two pieces, which are not read, and a new posting.
+TEST_P(PostingLists, RefuseMorePostingsThanCanBeCounted) {
+  constexpr std::int32_t most = std::numeric_limits<std::int32_t>::max();
+  const posting all[] = {{9, 1, 1, 0, 1}, {7, 1, 1, 4, 1}, {6, 1, 1, 0, 1}, {5, 1, 1, 4, 1}};
+  FynPageId page;
+  std::string pieces, value, next;
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(pages_.allocate(64, page), nullptr);
+    FynPostingsValue{FynPostingsValue::medium, most / 2 + i, all[2 * i], all[2 * i + 1], page, 1, {}}
+        .appendTo(pieces, GetParam());
+  }
+  const std::string directory = bytesOf({static_cast<int>(pieces.size()), 2}) + pieces;
+  ASSERT_EQ(pages_.allocate(64, page), nullptr);
+  ASSERT_EQ(pages_.put(page, 0, directory.data(), static_cast<std::uint32_t>(directory.size())), nullptr);
+  FynPostingsValue{FynPostingsValue::large, most, all[0], all[3], page, 0, {}}.appendTo(value, GetParam());
+  Changes source({{10, 1, 1, 0, 1}});
+  VykMsg* message = FynPloChomper(pages_, GetParam(), {1, 60}).chomp(value, source, next);
+  EXPECT_EQ(VykResultCode(message), QE2_TOO_MANY_POSTINGS);
 }
 
 TEST_P(PostingLists, AnswerDamageWithAFailure) {
