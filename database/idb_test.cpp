@@ -33,7 +33,7 @@ TEST_F(DatabaseTest, KeepsDocumentsAndFindsTheirWordsAgain) {
   EXPECT_EQ(line.view(), "Call me Ishmael.\n");
 }
 
-// Where an edit keeps the number of words, postings of the older text stay among those of the next one.
+// An edit that keeps the number of words can't be seen, and leaves nothing behind all the same.
 TEST_F(DatabaseTest, GoesOnAfterAnEditThatCouldNotBeSeen) {
   const auto database = make("sea");
   directory_.write("old", "one\n\ntwo\n\nthree\n\nwhale\n");
@@ -46,7 +46,7 @@ TEST_F(DatabaseTest, GoesOnAfterAnEditThatCouldNotBeSeen) {
   const struct {
     const char* text;
     std::size_t whales;
-  } cases[] = {{"one two three four five whale whale\n", 3}, {"another whale\n", 1}};
+  } cases[] = {{"one two three four five whale whale\n", 2}, {"another whale\n", 1}};
   for (const auto& c : cases) {
     directory_.write("new", c.text);
     ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);

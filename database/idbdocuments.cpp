@@ -46,9 +46,11 @@ std::int32_t iDB::indexRecord(const FynView& reader, std::int32_t docid) {
     handler().internal(1911, path_);
     return 0;
   }
+  const bool mayHaveBeenUsed = index().deletions() != FynInvFile::none && docid < locations().nextId();
   const FynView view = indexView(reader, docid, 65);
   if (!view || !touch(docid, 2877)) return 0;
   if (!makeIndexer()) return -1;
+  if (mayHaveBeenUsed) documents_->indexer->removeStored(docid);  // what is left of another document
 
   const std::int32_t before = documents_->indexer->wordsAdded();
   const std::int32_t result =
@@ -110,6 +112,8 @@ std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std
     handler().internal(1916, docid, path_);
     return -1;
   }
+  // Its text may have been edited, even to as many words: then the index has others.
+  documents_->indexer->removeStored(docid);
   const std::int32_t wordsBefore = documents_->indexer->wordsAdded();
   if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *documents_->indexer, FynIndexerMixin::add) <
       1) {

@@ -678,4 +678,25 @@ TEST_F(ApiDatabaseTest, SortsByFieldsAndReplacesByKey) {
   EXPECT_NE(messages().find("Cannot open document 3 "), std::string::npos);
 }
 
+TEST_F(ApiDatabaseTest, ForgetsWordsThatWereEditedBeforeTheirDocumentWasReplaced) {
+  sDatabase* sea = make("sea");
+  write("one.txt", "a ship sails\n");
+  write("two.txt", "a harpoon flies\n");
+  write("new.txt", "the whale sings\n");
+  add(sea, {"one.txt", "two.txt"});
+  write("one.txt", "a boat sails\n");  // as many words as before
+  std::filesystem::remove(directory_.path("two.txt").c_str());
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  EXPECT_EQ(sUpdRecordFromDB(transaction, 1, "new.txt", 0), 1) << messages();
+  EXPECT_EQ(sDelRecordDB(transaction, 2), 1) << messages();
+  EXPECT_EQ(sProcessTransDB(transaction) && sCommitTransDB(transaction, nullptr), 1) << messages();
+  transaction = sStartTransDB(sea, 1, &result);
+  EXPECT_EQ(sAddFileAtDB(transaction, "new.txt", 2), 1) << messages();
+  EXPECT_EQ(sProcessTransDB(transaction) && sCommitTransDB(transaction, nullptr), 1) << messages();
+  EXPECT_EQ(find(sea, "ship"), "");
+  EXPECT_EQ(find(sea, "harpoon"), "");
+  EXPECT_EQ(find(sea, "whale"), "1 2");
+}
+
 }  // namespace
