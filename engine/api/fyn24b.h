@@ -18,6 +18,9 @@ extern "C" {
  * The library begins with sInit and ends with sQuit. In between, a database is found by its name in the list
  * of the client, opened, searched and read; documents go in and out in transactions. examples/ shows it all.
  *
+ * A callback may ask the library, too, but not search, read or close the database that the running call works
+ * on.
+ *
  * Functions return 1 for success and 0 for a failure where nothing else is said. What went wrong, and with
  * which file, goes to the callbacks. Handles that are null, closed or of another kind are failures too.
  */
@@ -296,8 +299,9 @@ int sRecoverCommitDB(sDatabase* database);
  * Copies of the index of a database, for the same documents: new databases with this path, packed afresh and
  * without what was left of removed documents. The second makes one whose files are open to changes, the third
  * one for an archive, with noPageSets; the first keeps what the original has. A relative name of a document's
- * file then begins in the directory of the copy. The transaction must not have changed any document; after a
- * failure only sAbortTransDB may be left.
+ * file then begins in the directory of the copy, and field lists, thesaurus and the like need a copy of the
+ * definition file. The transaction must not have changed any document; after a failure only sAbortTransDB may
+ * be left.
  */
 int sCopyIndexDB(sTRANStag* transaction, const char* path);
 int sUnArchiveCopyIndexDB(sTRANStag* transaction, const char* path);

@@ -141,7 +141,7 @@ int sSwapHitsDB(sDatabase* handle, int one, int other) {
     }
     FynClientDatabase* database = FynFindOpenDatabase(handle);
     if (!database) return 0;
-    if (database->hits() && database->hits()->swap(one - 1, other - 1)) return 1;
+    if (one > 0 && other > 0 && database->hits() && database->hits()->swap(one - 1, other - 1)) return 1;
     database->handler().internal(1948);
     return 0;
   });
