@@ -1,12 +1,14 @@
 // The page manager's lists of free pages: read at the start of a write transaction, unless this object wrote
 // them itself, and written anew when it is ready.
 //
-// A page is free for the running transaction when the committed state does not use it. Pages that the
-// transaction gives up are kept apart (`freed_`) and join the free ones for the next transaction.
+// A page is free for the running transaction when no state uses it that is committed or still read. Pages
+// that the transaction gives up are kept apart (`freed_`) and join the free ones for the next transaction, or
+// while there are readers, for one that starts when they have gone.
 #include "storage/fynfreepagetable.h"
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "resources/iss.h"
 #include "storage/fynpagemanager.h"
@@ -39,12 +41,23 @@ VykMsg* FynPageManager::checkFreePage(std::size_t set, const VykFileOffset& offs
 }
 
 VykMsg* FynPageManager::findFreePages() {
-  free_ = freed_ = FynFreePages(interop_.pageSets, header_.alignment);
+  const FynFreePages none(interop_.pageSets, header_.alignment);
+  const bool areApart = std::exchange(areApart_, false) && listedTime_ == header_.lastCommitTime;
+  if (!areApart) free_ = freed_ = kept_ = none;
   if (noPageSets()) return nullptr;
   if (listedTime_ != header_.lastCommitTime) {
     if (VykMsg* cause = readFreePages()) return cause;
   }
-  (haveOldReadersLeft() ? free_ : freed_) = listed_;
+  if (haveOldReadersLeft()) {
+    free_ = listed_;
+    freed_ = kept_ = none;
+    return nullptr;
+  }
+  if (areApart && file_->isMarkedBefore(keptTime_)) return nullptr;
+  free_.add(kept_);
+  static_cast<void>(free_.join());
+  kept_ = areApart ? std::exchange(freed_, none) : listed_;
+  keptTime_ = header_.lastCommitTime;
   return nullptr;
 }
 
@@ -146,6 +159,7 @@ VykMsg* FynPageManager::takeTablePages() {
   const auto gather = [&] {
     listed_ = free_;
     listed_.add(freed_);
+    listed_.add(kept_);
   };
   const auto missing = [&] {
     std::size_t needed = 0;
@@ -164,7 +178,10 @@ VykMsg* FynPageManager::takeTablePages() {
     gather();
     if (const auto twice = listed_.join()) return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*twice));
     if (missing() > 0) continue;
-    for (; missing() < 0; tablePages_.pop_back()) listed_.add(tableSet, tablePages_.back().offset);
+    for (; missing() < 0; tablePages_.pop_back()) {
+      listed_.add(tableSet, tablePages_.back().offset);
+      free_.add(tableSet, tablePages_.back().offset);
+    }
     if (missing() == 0) return nullptr;
     // The last one is too much, and once it is listed it is missing: then one comes that no list had.
     return allocateAtEnd(tablePages_.emplace_back(FynPageId{{}, interop_.pageSets[tableSet]}));

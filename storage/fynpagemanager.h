@@ -7,9 +7,10 @@
 // moment.
 //
 // A reader keeps the state that it began with, whatever is committed meanwhile. While there are readers of
-// older states, a writer that starts waits a little for them; then it leaves their pages alone and takes new
-// ones from the end of the file. So a read transaction that never ends makes every write start wait, and lets
-// the file grow by all that is written. To begin one costs a few microseconds.
+// older states, a writer that starts waits a little for them; then it leaves their pages alone and takes
+// others: those that it has given up itself before the oldest of them began, and new ones from the end of the
+// file. So a read transaction that never ends makes every write start wait, and lets the file grow by all
+// that is written. To begin one costs a few microseconds.
 //
 // Free pages are cut and joined as they are needed. For that a write transaction writes the list of all of
 // them when it is ready, and reads it when it starts after another object's: each takes a millisecond or so
@@ -238,7 +239,10 @@ class FynPageManager : public FynRoot {
   VykFileOffset logicalEnd_;           // of the last page
   VykFileOffset physicalLength_;       // of the file
   FynFreePages free_;                  // for this transaction
-  FynFreePages freed_;                 // for the next one
+  FynFreePages freed_;                 // for the next one, or while there are readers, a later one
+  FynFreePages kept_;                  // for one that starts when nobody reads an older state
+  std::uint32_t keptTime_ = 0;         // than that of this commit
+  bool areApart_ = false;              // whether these are still what the last commit left
   std::uint32_t listedTime_ = 0;       // the commit that these two belong to; 0: none
   FynFreePages listed_;                // free for who comes after that commit
   std::vector<FynPageId> tablePages_;  // that list them

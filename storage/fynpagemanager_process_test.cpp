@@ -4,11 +4,13 @@
 #include <string>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 #include "platform/testing/temporarydirectory.h"
 #include "storage/fynbtreefile.h"
 #include "storage/fynpagemanager.h"
+#include "storage/testing/btreepages.h"
 #include "storage/testing/fynpageaccounting.h"
 
 namespace {
@@ -186,6 +188,21 @@ TEST_F(PageManagerProcesses, KeepTheStateOfAReader) {
     setAll("last");
   }
   EXPECT_EQ(file.length(), length[2]);
+
+  // So are those that nobody sees any more, while one reader begins before the other one ends.
+  FynPageManager otherFile(name.c_str(), fynRead, 0);
+  FynPageManager *next = &readerFile, *last = &otherFile;
+  for (int round = 0; round < 12; ++round) {
+    ASSERT_EQ(next->start(fynRead), qoTransSuccess);
+    ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(tree.start(fynWrite, false), nullptr);
+    setAll("next");
+    if (round == 5) length[0] = file.length();
+    last->abort();
+    std::swap(next, last);
+  }
+  EXPECT_EQ(file.length(), length[0]);
+  EXPECT_EQ(accountForPages(directory.read("counter.db"), pagesOfBTree(file, "tree")), "");
 }
 
 // A server opens first and forks then.

@@ -22,7 +22,7 @@
 // The writer holds a lock on the file to the end of its transaction, and so does a recovery: neither can
 // start while another is at work. The lock goes with the process.
 //
-// A reader marks the state that it begins with. The pages that a commit gives up become free for the next
+// A reader marks the state that it begins with. The pages that a commit gives up become free for a later
 // writer only when no older state than the committed one is marked.
 #include <algorithm>
 #include <array>
@@ -215,6 +215,7 @@ VykMsg* FynPageManager::commit() {
     return VykError(cause, ISS_PGMNGR_SAVE_SHADOW_HEADER, name_);
   }
   listedTime_ = header_.lastCommitTime;
+  areApart_ = true;
   endTransaction();
   return nullptr;
 }
