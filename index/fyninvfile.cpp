@@ -24,13 +24,6 @@ std::string_view stateKey(const VykString& name) {
   return {name.c_str(), name.length() + 1};
 }
 
-// There is no such word, and that is no failure.
-bool isBenign(const VykMsg* message) {
-  const std::int32_t code = VykResultCode(message);
-  return code == ISS_NO_SUCH_KEY || code == ISS_BTREENODE_EMPTY || code == ISS_DICT_EMPTY ||
-         code == ISS_BTREENODE_EOT || code == ISS_DICT_NO_CURRENT;
-}
-
 bool isList(std::string_view key) {
   return key.size() == 5 && key.starts_with(std::string_view("\0\0\0\0", 4));
 }
@@ -112,7 +105,7 @@ VykMsg* FynInvFile::find(std::string_view key, std::string_view& value) {
     return isMissing && postings_.transactionMode() == fynRead ? VykError(QE2_BAD_DATA) : nullptr;
   }
   VykMsg* message = dictionary_->find(key, value);
-  if (!isBenign(message)) return message;
+  if (!FynBTreeFile::isAbsence(message)) return message;
   value = {};
   return nullptr;
 }
@@ -121,19 +114,19 @@ VykMsg* FynInvFile::store(std::string_view key, std::string_view value) {
   if (isList(key)) return storeList(key.substr(4), value);
   if (!value.empty()) return dictionary_->replace(key, value);
   VykMsg* message = dictionary_->remove(key);
-  return isBenign(message) ? nullptr : message;
+  return FynBTreeFile::isAbsence(message) ? nullptr : message;
 }
 
 VykMsg* FynInvFile::current(std::string_view& key, std::string_view& value) {
   VykMsg* message = dictionary_->current(key, value);
   if (message) key = value = {};
-  return isBenign(message) ? nullptr : message;
+  return FynBTreeFile::isAbsence(message) ? nullptr : message;
 }
 
 VykMsg* FynInvFile::next(std::string_view& key, std::string_view& value) {
   VykMsg* message = dictionary_->next(key, value);
   if (message) key = value = {};
-  return isBenign(message) ? nullptr : message;
+  return FynBTreeFile::isAbsence(message) ? nullptr : message;
 }
 
 void FynInvFile::addToTotal(std::int64_t count) {

@@ -192,6 +192,12 @@ VykMsg* FynBTreeFile::moveTo(std::string_view key, FynBTreePage*& page) {
   return moveTo(leaf, page);
 }
 
+bool FynBTreeFile::isAbsence(const VykMsg* answer) {
+  const std::int32_t code = VykResultCode(answer);
+  return code == ISS_NO_SUCH_KEY || code == ISS_BTREENODE_EMPTY || code == ISS_DICT_EMPTY ||
+         code == ISS_BTREENODE_EOT || code == ISS_DICT_NO_CURRENT;
+}
+
 VykMsg* FynBTreeFile::find(std::string_view key, std::string_view& value) {
   FynBTreePage* page;
   if (VykMsg* cause = moveTo(key, page)) return cause;

@@ -58,6 +58,8 @@ class FynBTreeFile : public FynRoot {
   // writer's.
   [[nodiscard]] VykMsg* close() { return pageManager_.transactionMode() == fynWrite ? save() : nullptr; }
 
+  // Whether an answer only says that there is no such pair, or none at all.
+  static bool isAbsence(const VykMsg* answer);
   // The value of a key. ISS_NO_SUCH_KEY leaves the cursor on the next greater key; an empty tree answers
   // ISS_BTREENODE_EMPTY.
   [[nodiscard]] VykMsg* find(std::string_view key, std::string_view& value);

@@ -94,8 +94,7 @@ std::int32_t FynContnrListFile::lookup(std::string_view name) {
     std::string_view stored;
     std::uint32_t n = 0;
     VykMsg* failure = index_->find(name, stored);
-    const std::int32_t code = VykResultCode(failure);
-    if (code == ISS_NO_SUCH_KEY || code == ISS_BTREENODE_EMPTY) return 0;
+    if (FynBTreeFile::isAbsence(failure)) return 0;
     return check(failure) && qoUnpackU32(stored, n) ? static_cast<std::int32_t>(n) : -1;
   }
   Entry last;
@@ -108,17 +107,22 @@ std::int32_t FynContnrListFile::lookup(std::string_view name) {
   return good ? found : -1;
 }
 
-std::vector<std::uint32_t> FynContnrListFile::lookupPadded(std::string_view name) {
-  std::vector<std::uint32_t> numbers;
-  if (!index_) return numbers;
+bool FynContnrListFile::lookupPadded(std::string_view name, std::vector<std::uint32_t>& numbers) {
+  const auto isSame = [name](std::string_view stored) { return stored.substr(0, stored.find('\0')) == name; };
+  if (!index_) {
+    return forEach([&](std::uint32_t n, const Entry& entry) {
+      if (isSame(entry.name)) numbers.push_back(n);
+      return true;
+    });
+  }
   // They follow one another, and the cursor goes to the first one.
   std::string_view key, value;
-  static_cast<void>(index_->find(name, value));
-  for (VykMsg* end = index_->current(key, value); !end && key.substr(0, key.find('\0')) == name;
-       end = index_->next(key, value)) {
-    if (std::uint32_t n = 0; qoUnpackU32(value, n)) numbers.push_back(n);
+  VykMsg* end = index_->find(name, value);
+  if (!end || FynBTreeFile::isAbsence(end)) end = index_->current(key, value);
+  for (std::uint32_t n = 0; !end && isSame(key); end = index_->next(key, value)) {
+    if (qoUnpackU32(value, n)) numbers.push_back(n);
   }
-  return numbers;
+  return FynBTreeFile::isAbsence(end) || check(end);
 }
 
 bool FynContnrListFile::getName(std::uint32_t n, std::string_view& name) {

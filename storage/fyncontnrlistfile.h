@@ -58,8 +58,8 @@ class FynContnrListFile : public FynCollection {
 
   // The number of a name; 0 when it is absent, -1 when that cannot be told.
   std::int32_t lookup(std::string_view name);
-  // The numbers of a name that may be stored with zero bytes behind it; none where no index leads to them.
-  std::vector<std::uint32_t> lookupPadded(std::string_view name);
+  // Appends the numbers of a name that may be stored with zero bytes behind it; false when that fails.
+  bool lookupPadded(std::string_view name, std::vector<std::uint32_t>& numbers);
   // The name, until the next operation.
   bool getName(std::uint32_t n, std::string_view& name);
   // -1 when there is no name n.

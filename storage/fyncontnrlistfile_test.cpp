@@ -66,9 +66,12 @@ TEST_P(NameFile, AnswersBothWays) {
 TEST_P(NameFile, FindsNamesWithZerosBehindThem) {
   for (const std::string& name : {"a"s, "ab c"s, "ab\0"s, "ab"s, "ab\0\0"s, "abc"s})
     EXPECT_GT(file->add(name, 1), 0);
-  using Numbers = std::vector<std::uint32_t>;
-  EXPECT_EQ(file->lookupPadded("ab"), GetParam() ? (Numbers{4, 3, 5}) : Numbers());
-  EXPECT_EQ(file->lookupPadded("abcd"), Numbers());
+  std::vector<std::uint32_t> numbers;
+  EXPECT_TRUE(file->lookupPadded("ab", numbers));
+  std::ranges::sort(numbers);
+  EXPECT_EQ(numbers, (std::vector<std::uint32_t>{3, 4, 5}));
+  for (const char* name : {"aa", "abcd"}) EXPECT_TRUE(file->lookupPadded(name, numbers));
+  EXPECT_EQ(numbers.size(), 3U) << "none of these names";
 }
 
 TEST_P(NameFile, KeepsItsChangesWhenItIsOpenedAnew) {

@@ -340,6 +340,10 @@ TEST_F(ApiDatabaseTest, TakesManyFilesOutInTime) {
   };
   for (int i = 0; i < files; ++i) write(std::to_string(i), "whale\n");
   const std::clock_t added = change(sAddFileDB);
+  const auto removeUnknown = [](sTRANStag* transaction, const char* file) {
+    return sDelFileDB(transaction, (std::string("un") + file).c_str());
+  };
+  EXPECT_LT(change(removeUnknown), 5 * added);
   EXPECT_LT(change(sDelFileDB), 5 * added);
   EXPECT_EQ(sNumDLDB(sea), 0);
 }

@@ -1,5 +1,4 @@
 // Adding, replacing and removing documents.
-#include <algorithm>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -49,17 +48,6 @@ int removeDocument(FynClientDatabase& database, std::int32_t docid, std::int32_t
   const FynView reader = storedReader(database, docid);
   if (!reader) database.handler().internal(unreadable, docid);
   return database.deindexRecord(reader, docid);
-}
-
-std::vector<std::uint32_t> containersNamed(FynContnrListFile& names, std::string_view name) {
-  if (std::vector<std::uint32_t> found = names.lookupPadded(name); !found.empty()) return found;
-  std::vector<std::uint32_t> found;
-  for (std::int32_t n = 1; n <= names.lastNumber(); ++n) {
-    std::string_view stored;
-    if (!names.getName(static_cast<std::uint32_t>(n), stored)) continue;
-    if (FynRecordKeys::nameIn(stored) == name) found.push_back(static_cast<std::uint32_t>(n));
-  }
-  return found;
 }
 
 }  // namespace
@@ -171,8 +159,10 @@ int sDelFileDB(sTRANStag* transaction, const char* container) {
   return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
     if (!container) return 0;
     FynLocations& locations = database.locations();
+    std::vector<std::uint32_t> numbers;
+    if (!locations.containers().lookupPadded(container, numbers)) return 0;
     bool hasDeleted = false;
-    for (const std::uint32_t number : containersNamed(locations.containers(), container)) {
+    for (const std::uint32_t number : numbers) {
       for (const std::int32_t docid : locations.documentsIn(number)) {
         const int result = removeDocument(database, docid, 84);
         if (result != 1) {
