@@ -229,6 +229,8 @@ int sDelIndexDB(sEnvironment* environment, const char* name);
  * Checks the words of an index, from the given one on or for null all, and tells the callbacks what is wrong:
  * 0 for a sound index, 1 with warnings only, 2 with errors, -2 when it was interrupted. At most so many words
  * are checked, or for 0 all; with a step above 1 only one word out of so many, by chance, and then the next.
+ *
+ * This function, sDumpDB and sCompareDB fail for who may not see all fields: they tell any word.
  */
 enum {
   sVerifyProgress = 0x01,  /* tells how far it is, and in the end what it found */

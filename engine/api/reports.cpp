@@ -18,7 +18,9 @@ bool mayReport(const FynClientDatabase& database) {
 }  // namespace
 
 int sVerifyDB(sDatabase* handle, unsigned options, const char* firstWord, int most, int step) {
-  return FynWithReading(handle, int{FynIndexVerifier::errors}, [&](FynClientDatabase& database) {
+  constexpr int failure = FynIndexVerifier::errors;
+  return FynWithReading(handle, failure, [&](FynClientDatabase& database) {
+    if (!mayReport(database)) return failure;
     return int{FynIndexVerifier(database, options).verify(firstWord ? firstWord : "", step, most)};
   });
 }

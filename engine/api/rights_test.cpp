@@ -157,6 +157,7 @@ TEST_F(AccessRights, HideWhatOtherListsSayOfAField) {
     sSeekDocRefLstDB(sea, 1, QOSEEK_SET, 0);
     EXPECT_EQ(sGetRawRefDB(sea, 0, reference, sizeof reference) > 0, seesAll);
     EXPECT_EQ(sDumpDB(sea, 0), int{seesAll});
+    EXPECT_EQ(sVerifyDB(sea, sVerifyProgress, "secrecy", 0, 1), seesAll ? 0 : 2);
     EXPECT_EQ(sCompareDB(sea, sea, 2), int{!seesAll});
     EXPECT_EQ(sCloseDB(sea), 1);
   }
