@@ -5,6 +5,34 @@
 
 #include "platform/fynerrorhandler.h"
 
+namespace {
+
+// Adds what has a number in one of the format's character sets, if it is a letter or sign that texts know.
+void addCharacter(unsigned char set, unsigned char number, std::string& text) {
+  // Those that follow one another, in ISO 8859-1, with the number of the first.
+  constexpr struct {
+    unsigned char set, first;
+    std::string_view characters;
+  } runs[] = {
+      {1, 23, "\xDF"},
+      {1, 26,
+       "\xC1\xE1\xC2\xE2\xC4\xE4\xC0\xE0\xC5\xE5\xC6\xE6\xC7\xE7\xC9\xE9\xCA\xEA\xCB\xEB\xC8\xE8\xCD\xED\xCE"
+       "\xEE\xCF\xEF\xCC\xEC\xD1\xF1\xD3\xF3\xD4\xF4\xD6\xF6\xD2\xF2\xDA\xFA\xDB\xFB\xDC\xFC\xD9\xF9"},
+      {1, 75, "\xFF\xC3\xE3"},
+      {1, 80, "\xD8\xF8\xD5\xF5\xDD\xFD\xD0\xF0\xDE\xFE"},
+      {4, 5, "\xB6\xA7\xA1\xBF\xAB\xBB\xA3\xA5"},
+      {4, 17, "\xBD\xBC\xA2"},
+      {4, 22, "\xAE\xA9"},
+      {4, 25, "\xBE"},
+  };
+  for (const auto& run : runs) {
+    const std::size_t at = std::size_t{number} - run.first;  // beyond all runs for what comes before
+    if (run.set == set && at < run.characters.size()) text += run.characters[at];
+  }
+}
+
+}  // namespace
+
 FynWordPerfect5_1::FynWordPerfect5_1(FynErrorHandler* handler, const char* name, const char* app,
                                      const FynRecordKeys& keys, FynDatabaseInfo* database, std::int32_t docid,
                                      bool report)
@@ -170,6 +198,11 @@ VykMsg* FynWordPerfect5_1::decodeCode(unsigned char code, State& state, std::str
   if (code >= 0xC0) {
     // How many bytes follow each of these codes.
     constexpr unsigned char following[16] = {3, 8, 10, 2, 2, 4, 5, 6};
+    if (code == 0xC0) {
+      std::string_view character;
+      if (VykMsg* cause = bytesAt(state.at, 2, character)) return cause;
+      if (character.size() == 2) addCharacter(character[1], character[0], text);
+    }
     if (code == 0xC1) {
       std::string_view next;
       if (VykMsg* cause = bytesAt(state.at, 1, next)) return cause;

@@ -57,6 +57,14 @@ TEST_F(WordProcessorsTest, TurnsWordPerfectCodesIntoText) {
   };
   const std::string endnote = code("\xD6\1", "\0\7\0????last????"s);
   const std::string big(9000, 'b');
+  std::string many;
+  for (int i = 0; i < 5000; ++i) many += "\xFC.";
+  // Characters of one of the format's sets, with a point behind each.
+  const auto letters = [](char set, const std::string& numbers) {
+    std::string codes;
+    for (const char number : numbers) codes += "\xC0"s + number + set + "\xC0.";
+    return codes;
+  };
   const struct {
     std::string codes, text;
   } cases[] = {
@@ -73,6 +81,16 @@ TEST_F(WordProcessorsTest, TurnsWordPerfectCodesIntoText) {
       {footnote("\0\3\0"s, "a" + endnote + "b") + "c", "\n<FOOTNOTE 3>\nab\n<END FOOTNOTE>\nc"},
       {big + footnote("\0\1\0"s, big) + big, big + "\n<FOOTNOTE 1>\n" + big + "\n<END FOOTNOTE>\n" + big},
       {"a" + code("\xD0\0"s, "page") + "b", "ab"},
+      {"Gr" + letters(1, "\x3F\x17") + "e, d" + letters(1, "\x29") + "j" + letters(1, "\x21"),
+       "Gr\xF6.\xDF.e, d\xE9.j\xE0."},
+      {letters(1, std::string(5000, 71)), many},
+      // The first and the last of those that follow one another, and their neighbours.
+      {letters(1, "\x16\x17\x18\x19\x1A\x49\x4A\x4B\x4D\x4E\x4F\x50\x59\x5A"),
+       ".\xDF...\xC1.\xF9..\xFF.\xE3...\xD8.\xFE.."},
+      {letters(4, "\x04\x05\x0C\x0D\x10\x11\x13\x14\x15\x16\x17\x18\x19\x1A"),
+       ".\xB6.\xA5...\xBD.\xA2...\xAE.\xA9..\xBE.."},
+      {letters(2, "\x17\x1A") + "a\xC0\x47\1", "..a\xFC"},
+      {"a\xC0\x47", "a"},
       // Lengths that cannot be.
       {"a" + code("\xD6\0"s, "\0\1\0\xFF text"s) + "b", "ab"},
       {"a\xD9\2\xFF\xFF???b", "a\n<START COMMENT>\n\n<END COMMENT>\n"},
