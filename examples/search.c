@@ -12,6 +12,7 @@
 
 #include <ftw.h>
 #include <fyn24b.h>
+#include <limits.h>
 #include <stdlib.h>
 #include <string.h>
 
@@ -38,7 +39,8 @@ static int fill(sDatabase* database, const char* folder) {
   int result = 0;
   transaction = sStartTransDB(database, 1, &result);
   if (!transaction) return 0;
-  if (nftw(folder, addFile, 16, FTW_PHYS) == 0 && files > 0) {
+  char path[PATH_MAX]; /* a relative one would begin in the directory of the database */
+  if (realpath(folder, path) && nftw(path, addFile, 16, FTW_PHYS) == 0 && files > 0) {
     fprintf(stderr, "\r%d files, writing the index\n", files);
     if (sProcessTransDB(transaction) && sCommitTransDB(transaction, NULL)) return 1;
   } else if (transaction->state == 0) {

@@ -47,6 +47,13 @@ TEST_F(ExamplesTest, LeaveNoDatabaseOfAFolderThatIsNotThere) {
             std::string::npos);
 }
 
+TEST_F(ExamplesTest, SearchAFolderForADatabaseInAnother) {
+  for (const char* name : {"texts", "databases"}) std::filesystem::create_directory(directory_.path(name));
+  directory_.write("texts/one.txt", "A whale.\n");
+  const std::string told = run("search " FYN_RESOURCES " databases/sea texts whale");
+  EXPECT_NE(told.find("whale: 1 documents\n"), std::string::npos) << told;
+}
+
 // They were built with what is installed, one in C++ and one in C, and the program knows nothing of them.
 TEST_F(ExamplesTest, ReadFormatsOfReaderLibraries) {
   const TemporaryDirectory library;
