@@ -7,14 +7,19 @@
  * LIBRARY is the directory that was installed with the library. The database is made when there is none of
  * that name; its files are DATABASE.db and, while it is written, DATABASE.lck. Without a query the lines of
  * the standard input are queries.
+ *
+ * Texts may be in UTF-8 or in ISO 8859-1: utf8.c belongs to this program.
  */
 #define _XOPEN_SOURCE 700
 
 #include <ftw.h>
-#include <fyn24b.h>
+#include <langinfo.h>
 #include <limits.h>
+#include <locale.h>
 #include <stdlib.h>
 #include <string.h>
+
+#include "utf8.h"
 
 enum { MOST_DOCUMENTS = 5, MOST_LINES = 3 };
 
@@ -69,19 +74,24 @@ static sDatabase* openOrMake(sEnvironment* environment, const char* path, const 
   return isReady ? status.handle : NULL;
 }
 
-/* Shows a line with its words that the query is for in brackets. */
+/* Shows a line with its words that the query is for in brackets, as the terminal understands it. */
 static void showLine(sDatabase* database, const char* line) {
-  int start = 0, end = 0;
-  printf("    ");
+  char marked[1000], shown[4000];
+  int length = 0, start = 0, end = 0;
   while (sHighLightDB(database, line, &start, &end)) {
-    printf("%.*s[%.*s]", start, line, end - start, line + start);
+    length += sprintf(marked + length, "%.*s[%.*s]", start, line, end - start, line + start);
     line += end;
   }
-  printf("%s", line);
+  sprintf(marked + length, "%.*s", (int)strcspn(line, "\n"), line);
+  const char* terminal = nl_langinfo(CODESET);
+  const int fits = convert("ISO-8859-1", terminal, marked, strlen(marked) + 1, shown, sizeof shown) > 0;
+  printf("    %s\n", fits ? shown : marked);
 }
 
 static void answer(sDatabase* database, const char* query) {
-  printf("%s: %d documents\n", query, sSearchDB(database, query, 1));
+  char latin1[4000];
+  const int isUtf8 = convert("UTF-8", "ISO-8859-1", query, strlen(query) + 1, latin1, sizeof latin1) > 0;
+  printf("%s: %d documents\n", query, sSearchDB(database, isUtf8 ? latin1 : query, 1));
   unsigned docid = 0;
   for (int i = 0; i < MOST_DOCUMENTS && sGetHitDocidDB(database, &docid); ++i) {
     sDOCtag document;
@@ -102,10 +112,11 @@ int main(int count, char** arguments) {
     fprintf(stderr, "usage: %s LIBRARY DATABASE FOLDER [QUERY...]\n", arguments[0]);
     return 2;
   }
+  setlocale(LC_CTYPE, "");
   sINITtag client = {
       .version = FYN24B_VERSION, .internalCallback = showMessage, .warningCallback = showMessage};
   sEnvironment* environment = sInit(arguments[1], NULL, "/tmp", &client);
-  if (!environment) return 1;
+  if (!environment || !readUtf8(environment)) return 1;
   sDatabase* database = openOrMake(environment, arguments[2], arguments[3]);
   for (int i = 4; database && i < count; ++i) answer(database, arguments[i]);
   char query[1000];

@@ -11,8 +11,9 @@ class ExamplesTest : public testing::Test {
  protected:
   // In a directory of its own: what it writes, with its failures.
   std::string run(const std::string& command) const {
-    std::FILE* output =
-        ::popen(("cd " + directory_.path() + " && " FYN_RESOURCES "/" + command + " 2>&1").c_str(), "r");
+    std::FILE* output = ::popen(
+        ("cd " + directory_.path() + " && LC_ALL=C.UTF-8 " FYN_RESOURCES "/" + command + " 2>&1").c_str(),
+        "r");
     std::string text;
     for (char piece[256]; std::fgets(piece, sizeof piece, output);) text += piece;
     EXPECT_NE(::pclose(output), -1);
@@ -52,6 +53,21 @@ TEST_F(ExamplesTest, SearchAFolderForADatabaseInAnother) {
   directory_.write("texts/one.txt", "A whale.\n");
   const std::string told = run("search " FYN_RESOURCES " databases/sea texts whale");
   EXPECT_NE(told.find("whale: 1 documents\n"), std::string::npos) << told;
+}
+
+TEST_F(ExamplesTest, SearchTextsInUtf8AndOthers) {
+  std::filesystem::create_directory(directory_.path("texts"));
+  std::string umlauts = "a";  // so that pieces end in a letter
+  for (int i = 0; i < 50000; ++i) umlauts += i % 50 == 49 ? "\n" : "ü";
+  directory_.write("texts/utf8.txt", "\uFEFFDie „Größe“ – в метрах\n" + umlauts + "Die Größe am Ende");
+  directory_.write("texts/latin1.txt", "Die T\xFCr, ihre Gr\xF6\xDF\x65\n");
+  directory_.write("texts/zero.txt", std::string("\0\0Die Größe dahinter\n", 23));
+  const std::string told = run("search " FYN_RESOURCES " sea texts größe");
+  for (const char* expected :
+       {"größe: 3 documents\n", "    Die ,,[Größe]\" - ? ??????\n", "    Die [Größe] am Ende\n",
+        "    Die Tür, ihre [Größe]\n", "      Die [Größe] dahinter\n"}) {
+    EXPECT_NE(told.find(expected), std::string::npos) << expected << told;
+  }
 }
 
 // They were built with what is installed, one in C++ and one in C, and the program knows nothing of them.
