@@ -4,7 +4,7 @@
  *
  *   letters LIBRARY QUERY
  *
- * Each letter is a file with marked fields, 7.letter:
+ * Letters have marked fields, and a file has one or several. 7.letter:
  *
  *   -NUMBER-7
  *   -AUTHOR-Ahab
@@ -22,11 +22,14 @@ static void showMessage(char* text) {
   fprintf(stderr, "%s\n", text);
 }
 
-/* The number is the key: a letter that comes again takes the place of the old one. */
+static void passOver(char* text) {
+  (void)text;
+}
+
 static int create(sEnvironment* environment, sDBSTATtag* status) {
   FILE* definition = fopen("letters.def", "w");
   if (!definition) return 0;
-  fputs("number (DK)\nauthor (DST)\ntext (DS)\n", definition);
+  fputs("number (D)\nauthor (DST)\ntext (DS)\n", definition);
   return fclose(definition) == 0 && sCreateDB(environment, NULL, status);
 }
 
@@ -34,16 +37,16 @@ static int update(sDatabase* letters) {
   int result = 0;
   sTRANStag* transaction = sStartTransDB(letters, 1, &result);
   if (!transaction) return 0;
-  /* The files that the database knows: some numbers are free. */
+  /* Any file that the database knows may have changed or gone. Some numbers are free. */
   for (int number = 1, left = sNumCntnrDB(letters); left > 0; ++number) {
     sCNTNRtag file;
     if (!sFindCntnrDB(letters, number, &file)) continue;
     --left;
-    if (access(file.name, F_OK) != 0) sDelFileDB(transaction, file.name);
+    sDelFileDB(transaction, file.name);
   }
   glob_t files = {0};
   glob("*.letter", 0, NULL, &files);
-  for (size_t i = 0; i < files.gl_pathc; ++i) sAddFileByKeyDB(transaction, files.gl_pathv[i]);
+  for (size_t i = 0; i < files.gl_pathc; ++i) sAddFileDB(transaction, files.gl_pathv[i]);
   globfree(&files);
   if (sProcessTransDB(transaction) && sCommitTransDB(transaction, NULL)) return 1;
   sAbortTransDB(transaction);
@@ -52,9 +55,9 @@ static int update(sDatabase* letters) {
 
 int main(int count, char** arguments) {
   if (count != 3) return fprintf(stderr, "usage: %s LIBRARY QUERY\n", arguments[0]), 2;
-  sINITtag client = {.version = FYN24B_VERSION, .warningCallback = showMessage};
+  sINITtag client = {.version = FYN24B_VERSION, .internalCallback = passOver, .warningCallback = showMessage};
   sEnvironment* environment = sInit(arguments[1], NULL, "/tmp", &client);
-  if (!environment) return 1;
+  if (!environment) return fprintf(stderr, "There is no library in %s\n", arguments[1]), 1;
   sDBSTATtag status = {.name = "letters", .path = "letters"};
   const int isNew = access("letters.db", F_OK) != 0;
   int isReady = isNew ? create(environment, &status)
@@ -69,6 +72,7 @@ int main(int count, char** arguments) {
       while (sGetDocLineDB(status.handle, 0, line, sizeof line) > 0) fputs(line, stdout);
     }
   }
+  if (!isReady) fprintf(stderr, "The letters can't be searched now\n");
   sQuit(environment);
   return isReady ? 0 : 1;
 }

@@ -24,20 +24,23 @@ class ExamplesTest : public testing::Test {
 };
 
 TEST_F(ExamplesTest, KeepLettersInStepWithTheirFiles) {
-  const auto write = [this](const std::string& number, const std::string& author, const std::string& text) {
-    directory_.write(number + ".letter",
-                     "-NUMBER-" + number + "\n-AUTHOR-" + author + "\n-TEXT-\n" + text + "\n-ENDDOC-\n");
+  const auto letter = [](const std::string& number, const std::string& author, const std::string& text) {
+    return "-NUMBER-" + number + "\n-AUTHOR-" + author + "\n-TEXT-\n" + text + "\n-ENDDOC-\n";
   };
-  write("7", "Ahab", "A white whale.");
-  write("8", "Pip", "A whale.");
-  const std::string ahab = "-NUMBER-7\n-AUTHOR-Ahab\n-TEXT-\n", pip = "-NUMBER-8\n-AUTHOR-Pip\n-TEXT-\n";
-  EXPECT_EQ(run("letters " FYN_RESOURCES " whale"), ahab + "A white whale.\n" + pip + "A whale.\n");
-  write("8", "Aaron", "No whale.");
-  EXPECT_EQ(run("letters " FYN_RESOURCES " whale"),
-            "-NUMBER-8\n-AUTHOR-Aaron\n-TEXT-\nNo whale.\n" + ahab + "A white whale.\n");
+  const std::string search = "letters " FYN_RESOURCES " whale";
+  const std::string ahab = "-NUMBER-7\n-AUTHOR-Ahab\n-TEXT-\nA white whale.\n";
+  const std::string pip = "-NUMBER-8\n-AUTHOR-Pip\n-TEXT-\nA whale.\n";
+  directory_.write("7.letter", letter("7", "Ahab", "A white whale."));
+  directory_.write("8.letter", letter("8", "Pip", "A whale."));
+  EXPECT_EQ(run(search), ahab + pip);
+  directory_.write("8.letter", letter("8", "Aaron", "No whale."));
+  EXPECT_EQ(run(search), "-NUMBER-8\n-AUTHOR-Aaron\n-TEXT-\nNo whale.\n" + ahab);
   std::filesystem::remove(directory_.path("8.letter"));
-  run("letters " FYN_RESOURCES " whale");
-  EXPECT_EQ(run("letters " FYN_RESOURCES " whale"), ahab + "A white whale.\n");
+  EXPECT_EQ(run(search), ahab);
+  directory_.write("7.letter", letter("8", "Pip", "A whale.") + letter("7", "Ahab", "A white whale."));
+  EXPECT_EQ(run(search), ahab + pip);
+  directory_.write("7.letter", letter("7", "Ahab", "A white whale."));
+  EXPECT_EQ(run(search), ahab);
 }
 
 TEST_F(ExamplesTest, LeaveNoDatabaseOfAFolderThatIsNotThere) {
