@@ -127,7 +127,7 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynSchema_
     return line.size() > 3 && (isWord(line[3], rightsFullLine) || isWord(line[3], right) ||
                                (right == rightsReadLine && isWord(line[3], rightsWriteLine)));
   };
-  std::vector<const Line*> fields;
+  std::vector<std::pair<std::size_t, const Line*>> fields;
   for (const Line& line : lines_) {
     if (line[0] != user || line.size() < 3) continue;
     const bool isForAll = isWord(line[2], rightsAllLine);
@@ -135,21 +135,24 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynSchema_
         grants(line, mode == fynWrite ? rightsWriteLine : rightsReadLine)) {
       answer = granted;
     }
-    if (isWord(line[1], rightsFieldLine) && !isForAll) fields.push_back(&line);
-    if (isWord(line[1], rightsFieldLine) && isForAll) sMessage(fynInternal, 1610);
+    if (!isWord(line[1], rightsFieldLine)) continue;
+    if (isForAll) {
+      sMessage(fynInternal, 1610);
+      continue;
+    }
+    const std::int32_t field = line.size() > 4 ? 0 : FynFieldIndex(schema, line[2]);
+    if (field < 1) {
+      // Nobody sees a field because the line that hides it has a mistake.
+      sMessage(fynInternal, 1316, line[2]);
+      answer = refused;
+      return nullptr;
+    }
+    fields.emplace_back(field, &line);
   }
   if (answer == refused) return nullptr;
 
   schema.allowAll();
-  for (const Line* line : fields) {
-    const std::int32_t field = line->size() > 4 ? 0 : FynFieldIndex(schema, (*line)[2]);
-    if (field < 1) {
-      // Nobody sees a field because the line that hides it has a mistake.
-      sMessage(fynInternal, 1316, (*line)[2]);
-      answer = refused;
-      return nullptr;
-    }
-    const auto number = static_cast<std::size_t>(field);
+  for (const auto& [number, line] : fields) {
     VykMsg* cause = nullptr;
     if (!grants(*line, rightsSearchLine)) {
       // An index that doesn't know the fields can't leave out one of them.

@@ -103,7 +103,12 @@ bool iDB::fail(std::unique_ptr<Documents> documents, VykMsg* cause, std::int32_t
 }
 
 bool iDB::open(FynMode mode, const char* password) {
-  if (open_) return documents_ && mode <= open_->mode && mayOpen(password, {});
+  if (open_) {
+    const std::string before = open_->user;
+    if (!documents_ || mode > open_->mode || !mayOpen(password, {})) return false;
+    if (open_->user == before) return true;
+    return wholly([this] { return reopened(), true; });
+  }
   open_ = std::make_unique<Open>(*this, qoAbsolutePath(path_), mode);
   if (!openFiles(password, {})) return false;
   if (!startClasses()) return fail(nullptr, 56);
@@ -288,6 +293,10 @@ bool iDB::mayOpen(const char* password, std::string user) {
   FynAccessRights::Answer answer = FynAccessRights::refused;
   VykMsg* cause = rights.read(accessFile());
   if (!cause && password) cause = rights.identify(password, user);
+  if (!cause && isOpen() && inTransaction() && user != open_->user) {
+    handler().warning(FynSystemString(inTransactionLine).view(), name_);
+    return false;
+  }
   if (!cause) cause = rights.apply(user, open_->mode, settings(), answer);
   VykReportWarning(cause);
   if (cause) handler().internal(1439, name_);
@@ -306,6 +315,7 @@ VykMsg* iDB::protectAccessRights(const char* password) {
   std::string record;
   if (VykMsg* cause = rights.read(accessFile())) return cause;
   if (VykMsg* cause = rights.protect(password, record)) return cause;
+  if (VykMsg* cause = rights.identify(password, open_->user)) return cause;
   open_->accessRights = rights.text();
   open_->encrypter = std::make_unique<FynDbEncrypter>(&handler());
   return settings().setValue(FynSchemaKey(SCHEMA_KEY_AdminPassword),

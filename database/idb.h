@@ -67,7 +67,8 @@ class iDB : public FynDatabaseInfo {
   const FynClient& client() const { return client_; }
   FynErrorHandler& handler() const override { return client_.handler(); }
 
-  // One that is open stays as it is, but for the rights of this password; a higher mode is refused.
+  // One that is open stays as it is for the same user; a higher mode is refused. Another one has his own
+  // rights, and comes only between transactions.
   virtual bool open(FynMode mode, const char* password);
   // Makes the files, which must not exist, and leaves the transaction that does it open: commit it or abort
   // it. The settings go before those of the definition file where that doesn't insist.
@@ -228,7 +229,7 @@ class iDB : public FynDatabaseInfo {
   bool fail(std::unique_ptr<Documents> documents, VykMsg* cause, std::int32_t number);
 
   bool reopen();
-  // Now other files are open: nothing that was made of the old ones may stay.
+  // Now other files are open, or another user has them: nothing that was made before may stay.
   virtual void reopened() {}
   FynTransResult startFiles(FynMode mode);
   bool startStructures(FynMode mode, bool reload);

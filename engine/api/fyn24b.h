@@ -193,6 +193,7 @@ int sWriteDBL(sEnvironment* environment);
  * Others may put new files in the place of an open database's: a backup, or one that was made anew. The next
  * transaction or search opens these; the current hits and document, the domain, all cursors and what the
  * highlighters of the database would find are gone then. Changes that aren't committed yet can't be any more.
+ * The same goes when another user opens a database that is open, which he can't in a transaction.
  *
  * Without a name and a password the handle stands for all open databases: functions that say so take it.
  */

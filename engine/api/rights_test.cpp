@@ -20,7 +20,9 @@ class AccessRights : public ApiDatabaseTest {
           "carl FIELD author SEARCH\n"
           "dora DATABASE ALL WRITE\n"
           "eric DATABASE ALL NONE\n"
-          "eric S248\n");
+          "eric S248\n"
+          "fred DATABASE ALL READ\n"
+          "fred FIELD nothing NONE\n");
     sDBSTATtag status{};
     std::strcpy(status.name, "sea");
     directory_.path("sea").copy(status.path, sizeof status.path - 1);
@@ -30,6 +32,9 @@ class AccessRights : public ApiDatabaseTest {
     EXPECT_EQ(status.isProtected, 1);
     write("one.txt", "-AUTHOR-Melville\n-NOTES-secret\n-TEXT-whale\n-ENDDOC-\n");
     add(status.handle, {"one.txt"});
+    EXPECT_EQ(sSeekToDocDB(status.handle, 1, nullptr), 1);
+    EXPECT_EQ(open("boss", 1), status.handle);
+    EXPECT_EQ(sTellCurDocid(status.handle), 1) << "he has made it";
     EXPECT_EQ(sCloseDB(status.handle), 1);
   }
 
@@ -48,6 +53,7 @@ TEST_F(AccessRights, LetInOnlyWhoHasThem) {
                {"carl", true, false},
                {"dora", true, true},
                {"eric", false, false},
+               {"fred", false, false},
                {"nobody", false, false},
                {"", false, false},
                {nullptr, false, false},
@@ -161,6 +167,36 @@ TEST_F(AccessRights, HideWhatOtherListsSayOfAField) {
     EXPECT_EQ(sCompareDB(sea, sea, 2), int{!seesAll});
     EXPECT_EQ(sCloseDB(sea), 1);
   }
+}
+
+// Of an open database, too, and nothing that the user before has found.
+TEST_F(AccessRights, ChangeWithTheUser) {
+  sDatabase* sea = open("boss", 0);
+  ASSERT_NE(sea, nullptr) << messages();
+  EXPECT_EQ(sSearchDB(sea, "secret", 0), 1);
+  EXPECT_EQ(sSaveAsHitsDB(sea), 1);
+  EXPECT_EQ(sSeekToDocDB(sea, 1, nullptr), 1);
+  sHighlighter* highlighter = sCreateHighlighterDB(sea, "secret", 0);
+  sHIGHLIGHTtag place{};
+  EXPECT_EQ(sGetDocHighlights(highlighter, 1, 0, &place, 0, 1), 1);
+  EXPECT_EQ(open("BOSS", 0), sea);
+  EXPECT_EQ(sGetNumHitsDB(sea), 1) << "he is still the same";
+
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 0, &result);
+  EXPECT_EQ(open("carl", 0), nullptr) << "not in a transaction";
+  EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1);
+  EXPECT_EQ(sGetNumHitsDB(sea), 1);
+
+  ASSERT_EQ(open("carl", 0), sea) << messages();
+  char line[100];
+  EXPECT_EQ(sGetNumHitsDB(sea), 0);
+  EXPECT_EQ(sGetDocLineDB(sea, 0, line, sizeof line), -1) << line;
+  EXPECT_EQ(sGetDocHighlights(highlighter, 1, 0, &place, 0, 1), -1);
+  EXPECT_EQ(sFreeHighlighter(highlighter), 0);
+  EXPECT_EQ(sSearchDB(sea, "Q_1", 0), 0);
+  EXPECT_EQ(open("fred", 0), nullptr);
+  EXPECT_EQ(sSearchDB(sea, "secret", 0), 0) << "who is refused changes nothing";
 }
 
 TEST_F(AccessRights, AreTakenOnlyFromAProtectedFile) {
