@@ -10,7 +10,6 @@
 #include "platform/fynhost.h"
 #include "platform/qostream.h"
 #include "resources/fyn.h"
-#include "schema/fynfieldnames.h"
 
 namespace {
 
@@ -118,8 +117,8 @@ VykMsg* FynAccessRights::identify(std::string_view password, std::string& user) 
   return user.empty() ? VykError(FYN_IDB_CREATEENCRYPTER, "crypt") : nullptr;
 }
 
-VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynSchema_Db& schema,
-                               Answer& answer) const {
+VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynNameCanonizer& canonizer,
+                               FynSchema_Db& schema, Answer& answer) const {
   answer = refused;
   if (!isProtected_ || user.empty()) return nullptr;
 
@@ -140,8 +139,9 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynSchema_
       sMessage(fynInternal, 1610);
       continue;
     }
-    const std::int32_t field = line.size() > 4 ? 0 : FynFieldIndex(schema, line[2]);
-    if (field < 1) {
+    const auto name = FynSchemaElt::makeBytes(canonizer.canonicalName(VykString(line[2])));
+    const std::size_t field = line.size() > 4 ? 0 : schema.fields().indexOf(name);
+    if (field == 0) {
       // Nobody sees a field because the line that hides it has a mistake.
       sMessage(fynInternal, 1316, line[2]);
       answer = refused;

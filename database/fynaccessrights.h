@@ -5,8 +5,8 @@
 //   bob   FIELD    notes  SEARCH      what is left of the field: FULL, SEARCH, DISPLAY or NONE
 //
 // The words are lines of the defaults file. All are compared without regard to case, and a password has no
-// blanks in it; a name with blanks stands in quotes. Every field line of a password counts: with one that
-// names no field he is refused.
+// blanks in it; a field has its whole name, in quotes where that has blanks. Every field line of a password
+// counts: with one that names no field he is refused.
 //
 // An administrator writes the file, and the creation of the database protects it: then it begins with a mark
 // and the salt, and has hashes in the place of passwords. All have one salt, so that opening costs one hash.
@@ -33,7 +33,8 @@ class FynAccessRights {
   VykMsg* identify(std::string_view password, std::string& user) const;
   // Whether he may open the database in that mode. Then the schema knows what he may not do with the fields,
   // and nothing else that was withdrawn before.
-  VykMsg* apply(const std::string& user, FynMode mode, FynSchema_Db& schema, Answer& answer) const;
+  VykMsg* apply(const std::string& user, FynMode mode, FynNameCanonizer& canonizer, FynSchema_Db& schema,
+                Answer& answer) const;
 
  private:
   using Line = std::vector<std::string>;

@@ -297,7 +297,7 @@ bool iDB::mayOpen(const char* password, std::string user) {
     handler().warning(FynSystemString(inTransactionLine).view(), name_);
     return false;
   }
-  if (!cause) cause = rights.apply(user, open_->mode, settings(), answer);
+  if (!cause) cause = rights.apply(user, open_->mode, languageSystem(), settings(), answer);
   VykReportWarning(cause);
   if (cause) handler().internal(1439, name_);
   if (cause || answer == FynAccessRights::refused) {

@@ -210,9 +210,10 @@ int sOpenDB(sEnvironment* environment, const char* name, const char* password, i
  *   bob DATABASE ALL READ       or WRITE, which includes it; FULL is the same as WRITE
  *   bob FIELD notes NONE        or SEARCH or DISPLAY, which he still may; FULL is both
  *
- * Case doesn't matter in a password, and it has no blanks; a field's name that has some stands in quotes. A
- * password with a line for a field that the database doesn't have opens nothing. Afterwards only the user who
- * made the database may read this file: give the right to others who are to open it. Without it nobody can.
+ * Case doesn't matter in a password, and it has no blanks. A field has its whole name, in quotes where that
+ * has some; a password with a line for a field that the database doesn't have opens nothing. Afterwards only
+ * the user who made the database may read this file: give the right to others who are to open it. Without it
+ * nobody can.
  */
 int sCreateDB(sEnvironment* environment, const char* password, sDBSTATtag* status);
 int sGetStatDB(sDatabase* database, sDBSTATtag* status);

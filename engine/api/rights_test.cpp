@@ -22,7 +22,7 @@ class AccessRights : public ApiDatabaseTest {
           "eric DATABASE ALL NONE\n"
           "eric S248\n"
           "fred DATABASE ALL READ\n"
-          "fred FIELD nothing NONE\n");
+          "fred FIELD note NONE\n");
     sDBSTATtag status{};
     std::strcpy(status.name, "sea");
     directory_.path("sea").copy(status.path, sizeof status.path - 1);
@@ -206,9 +206,11 @@ TEST_F(AccessRights, AreTakenOnlyFromAProtectedFile) {
 
 // A name with blanks stands in quotes. Nobody sees a field because the line that hides it has a mistake.
 TEST_F(ApiDatabaseTest, WithdrawsFieldsOfAnyName) {
-  write("crew.def", "text (DS)\n\"date of arrival\" (DS)\n\"date of birth\" (DS)\n");
-  write("crew.aut", "carl DATABASE ALL WRITE\ncarl FIELD \"date of birth\" NONE\n");
-  write("one.txt", "-DATE OF ARRIVAL-\n1851\n-DATE OF BIRTH-\nsecret\n-ENDDOC-\n");
+  write("crew.def",
+        "text (DS)\n\"date of arrival\" (DS)\n\"date of birth\" (DS)\n\"r\xFCge\" (DS)\n"
+        "language = german\nCharset = latin1\n");
+  write("crew.aut", "carl DATABASE ALL WRITE\ncarl FIELD \"date of birth\" NONE\ncarl FIELD R\xFCge NONE\n");
+  write("one.txt", "-DATE OF ARRIVAL-\n1851\n-DATE OF BIRTH-\nsecret\n-R\xFCGE-\nsecret\n-ENDDOC-\n");
   sDBSTATtag status{};
   std::strcpy(status.name, "crew");
   directory_.path("crew").copy(status.path, sizeof status.path - 1);
