@@ -104,7 +104,7 @@ VykMsg* FynQueryBuilder::build(FynQueryTerms::Tokens tokens, FynQueryExpression&
     } else if (token.code != fynEnd) {
       Item item(token);
       const bool isInWord = token.code == fynAdjacent && token.kind == fynSeparator;  // as in "e-mail"
-      if (isInWord && !terms_.knowsPlaces()) item.joins = fynAnd;
+      if (isInWord) item.joins = terms_.knowsPlaces() ? fynAdjacent : fynAnd;
       add(groups.back(), std::move(item));
     } else if (tooDeep > 0) {
       --tooDeep;
@@ -121,10 +121,14 @@ VykMsg* FynQueryBuilder::build(FynQueryTerms::Tokens tokens, FynQueryExpression&
   return nullptr;
 }
 
-// What is for a single operand is done at once.
+// What is for a single operand is done at once. A joined word is one.
 void FynQueryBuilder::add(Group& group, Item item) {
   const bool hasOperand = !group.items.empty() && group.items.back().isOperand();
-  if (hasOperand && item.code == fynInFields) {
+  const std::int32_t joins = item.isOperand() && group.items.size() > 1 ? group.items.back().joins : 0;
+  if (joins != 0 && group.items.end()[-2].isOperand()) {
+    group.items.pop_back();
+    FynQueryTerms::join(joins, 1, group.items.back().operand, std::move(item.operand));
+  } else if (hasOperand && item.code == fynInFields) {
     group.items.back().operand.setFields(item.fields);
   } else if (hasOperand && item.code == fynFeedback) {
     FynQueryExpression& operand = group.items.back().operand;
@@ -183,7 +187,7 @@ void FynQueryBuilder::applyOperators(Group& group, int strength) {
       if (hasLeft) items.back().operand.setFields(item.fields);
     } else if (hasRight && (hasLeft || item.code == fynNot)) {
       if (!hasLeft) items.emplace_back(FynQueryExpression(FynQueryExpression::ignored));
-      FynQueryTerms::join(item.joins, item.distance, items.back().operand,
+      FynQueryTerms::join(item.code, item.distance, items.back().operand,
                           std::move(group.items[++i].operand));
     } else {
       items.push_back(std::move(item));

@@ -25,7 +25,7 @@ class FynQueryBuilder {
     explicit Item(FynQueryExpression expression) : operand(std::move(expression)) {}
 
     std::int32_t code = 0, distance = 0;
-    std::int32_t joins = code;  // the operator that joins; the code says how strong it is
+    std::int32_t joins = 0;  // inside a joined word: the operator that makes one operand of its parts
     FynFieldSet fields;
     FynQueryExpression operand;
 

@@ -110,7 +110,8 @@ TEST_F(QueryBuilder, LimitsWordsToFields) {
   expect({{"a1 b1 @title", "all(A1 B1:1)"},
           {"a1 b1 :: title,author", "all(A1:1:2 B1:1:2)"},
           {"a1 @title b1 :: author", "all(A1:1 B1:2)"},
-          {"(a1 or b1) @title", "any(A1:1 B1:1)"}});
+          {"(a1 or b1) @title", "any(A1:1 B1:1)"},
+          {"a1 not 1851-03-02 @date", "without(A1 chain(0000001851:3 w1 0000000003:3 w1 0000000002:3))"}});
 }
 
 TEST_F(QueryBuilder, ComparesFields) {

@@ -209,7 +209,9 @@ struct Gap {
 
 // The gap between what stands on both sides of a stop word. Twenty words make a paragraph.
 inline Gap joined(const Gap& before, const Gap& behind) {
-  if (before.kind == behind.kind) return {before.kind, std::max(before.most + behind.most - 1, 0)};
+  if (before.kind == behind.kind) {
+    return {before.kind, std::max(before.most + behind.most - 1, 0), before.isInWord && behind.isInWord};
+  }
   if (before.kind == Gap::same) return {Gap::same, before.most + behind.most / 20};
   if (behind.kind == Gap::same) return {Gap::same, behind.most + before.most / 20};
   return {Gap::near, before.most + behind.most - 1};
@@ -249,8 +251,9 @@ class Chain {
   void takeOut(std::size_t link) {
     if (link > 0 && link < gaps_.size()) {
       Gap& before = gaps_[link - 1];
-      const bool isAny = links_[link].kind == Found::everything;
-      before = joined(before, {isAny ? before.kind : gaps_[link].kind, gaps_[link].most});
+      Gap behind = gaps_[link];
+      if (links_[link].kind == Found::everything) behind.kind = before.kind;
+      before = joined(before, behind);
     }
     gaps_.erase(gaps_.begin() + std::min(std::ssize(gaps_) - 1, static_cast<std::ptrdiff_t>(link)));
     links_.erase(links_.begin() + static_cast<std::ptrdiff_t>(link));

@@ -141,6 +141,19 @@ class RandomQueries {
     return std::ranges::all_of(query.text, [](char c) { return std::isalnum(c); });
   }
 
+  TestQuery joinedWord(Fields fields) {
+    const auto part = [&] {
+      TestQuery found = word(fields);
+      while (!isPlain(found)) found = word(fields);
+      return found;
+    };
+    TestQuery joined = part();
+    for (int i = 1 + below(2); i > 0; --i) {
+      joined = chain(joined, std::string(1, "-'."[below(3)]), {Gap::within, 1, true}, part());
+    }
+    return joined;
+  }
+
   TestQuery phrase(Fields fields) {
     TestQuery phrase = word(fields, true);
     for (int i = below(3); i > 0; --i) phrase = chain(phrase, " ", {Gap::within, 1}, word(fields, true));
@@ -255,6 +268,8 @@ class RandomQueries {
         return below(2) == 0 ? oneOf(earlier) : earlier.back();
       case 6:
         return phrase(context.fields);
+      case 7:
+        return joinedWord(context.fields);
       default:
         return word(context.fields);
     }
@@ -304,7 +319,7 @@ class RandomQueries {
   TestQuery neighbours(const TestQuery& left, const TestQuery& right) {
     const int most = 1 + below(5);
     const std::string distance = std::to_string(most) + " ";
-    switch (below(7)) {
+    switch (below(6)) {
       case 0:
         return chain(left, " adj ", {Gap::within, 1}, right);
       case 1:
@@ -315,11 +330,8 @@ class RandomQueries {
         return chain(left, " near/" + distance, {Gap::near, most}, right);
       case 4:
         return chain(left, " same ", {Gap::same, 0}, right);
-      case 5:
-        return chain(left, " same/" + distance, {Gap::same, most}, right);
       default:
-        const bool isInWord = isPlain(left) && isPlain(right);
-        return chain(left, isInWord ? "-" : " adj ", {Gap::within, 1, isInWord}, right);
+        return chain(left, " same/" + distance, {Gap::same, most}, right);
     }
   }
 
