@@ -234,6 +234,9 @@ TEST(RunningText, IsReadAsFrench) {
        "ETE ELEV FRANCAIS UTIL NOUVEL JOURNAL"},
       {"Utilisez un nouveau journal; l'utilisation (1999)",
        "UTILISEZ (UN) NOUVEAU JOURNAL (L) UTILISATION #1999", "UTIL NOUVEL JOURNAL UTILISATION #1999"},
+      {"Pigeon, pigeons; pardon, pardons; vitrail, vitraux; un bail et des baux",
+       "PIGEON PIGEONS PARDON PARDONS VITRAIL VITRAUX (UN) BAIL (ET) (DES) BAUX",
+       "PIG PIG PARDON PARDON VITRAL VITRAL BAU BAU"},
   };
   check("french", cases);
 }
@@ -244,6 +247,8 @@ TEST(RunningText, IsReadAsSpanish) {
        "(DONDE) (ESTAN) (LAS) SEÑORAS ESPAÑOLAS (EL) AÑO PASADO LLEGARON (MAS) NIÑOS",
        "SEÑOR ESPAÑOL AÑO PAS LLEG NIÑ"},
       {"El niño español llegó a las 8", "(EL) NIÑO ESPAÑOL LLEGO (A) (LAS) #8", "NIÑ ESPAÑOL LLEG #8"},
+      {"El régimen, los regímenes; un huracán, huracanes",
+       "(EL) REGIMEN (LOS) REGIMENES (UN) HURACAN HURACANES", "REGIMEN REGIMEN HURACAN HURACAN"},
   };
   check("spanish", cases);
 }
