@@ -167,14 +167,15 @@ std::int32_t FynStddoc::readText(FynTextBuffer& line, Place& place, std::size_t&
   if (place.byte >= length_ || !file_) return 0;
   VykTextFile& file = file_.lines();
   file.seekSet(std::int64_t{start_} + place.byte);
+  const std::size_t rest = length_ - place.byte;  // the next document may begin in the line
   std::size_t length = 0;
-  if (VykMsg* cause = file.getLine(line.data(), static_cast<std::size_t>(line.capacity()), length)) {
+  if (VykMsg* cause =
+          file.getLine(line.data(), std::min(static_cast<std::size_t>(line.capacity()), rest + 1), length)) {
     if (cause->errorCode() == VYK_EOF) return 0;
     VykReportTrouble(cause);
     errHandler()->internal(4516, place.byte, container_);
     return -1;
   }
-  length = std::min<std::size_t>(length, length_ - place.byte);  // the next document may begin in the line
   if (encrypter_ && !encrypter_->decrypt({line.data(), length})) {
     errHandler()->internal(4636);
     return -1;

@@ -85,7 +85,10 @@ TEST_F(StddocTest, FindsTheDocumentsOfAFile) {
   FynRecordKeys first = keysOf("books.txt");
   ASSERT_NE(FynRecordClass::FindRecordClass(&database_, first), nullptr);
   first.setRecNumbers({0, 10});
-  EXPECT_EQ(fieldsOf(open(first), 100), (Fields{{2, "       one"}}));
+  const FynView cut = open(first);
+  EXPECT_EQ(fieldsOf(cut, 100), (Fields{{2, "       one"}}));
+  EXPECT_EQ(linesOf(cut), (Lines{{2, "       one"}}));
+  EXPECT_EQ(cut.as<FynTextLinesMixin>()->tellByte(), 10) << "no further than the document";
 
   const FynView reader = openText("no tag\n");
   ASSERT_TRUE(reader.as<FynRecordMixin>()->getStorageKeys(keys));
