@@ -196,18 +196,10 @@ std::int32_t FynStddoc::readText(FynTextBuffer& line, Place& place, std::size_t&
 }
 
 std::int32_t FynStddoc::readLine(FynTextBuffer& line, Place& place) {
-  const std::int32_t room = std::min(line.capacity(), lineSize) - 1;
-  if (room < 1) return -1;
-  const Place begin = place;
+  if (line.capacity() < lineSize) return -1;
   std::size_t tagLength;
   const std::int32_t field = readText(line_, place, tagLength);
-  if (field > 0) line.put(line_.view().substr(0, static_cast<std::size_t>(room)));
-  if (field > 0 && line_.length() > room) {
-    // The rest is another line; a tag is not taken apart.
-    place.byte =
-        begin.byte + std::max(static_cast<std::uint32_t>(room), static_cast<std::uint32_t>(tagLength));
-    place.isInside = true;
-  }
+  line.put(line_.view());
   line.data()[line.length()] = '\0';
   return field;
 }
