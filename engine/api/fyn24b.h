@@ -24,10 +24,17 @@ extern "C" {
  * Functions return 1 for success and 0 for a failure where nothing else is said. What went wrong, and with
  * which file, goes to the callbacks. Handles that are null, closed or of another kind are failures too.
  */
+
 /*
- * From where positions are counted; from the end backwards, but for sHliSeekItem and sSeekFuzzyListDB. 0 is
- * then the last one of a list, but behind the last one in lines, in texts and in the words of one database.
- * What leads outside stops at that end.
+ * From where positions are counted. QOSEEK_END counts backwards, and the last one is
+ *
+ *   0 for sSeekDBL, sSeekToHitNumDB, sSeekHistory, sSeekExpListDB, sSeekDLDB, sSeekFldDB, and for sSeekDictDB
+ *     with all open databases
+ *   1 for sSeekToDocLineDB, sSeekDocRefLstDB, sTextSeek, and for sSeekDictDB with one database
+ *
+ * Two count forwards from there, too: for sHliSeekItem -1 is the last one, for sSeekFuzzyListDB 0 is the last
+ * that was found. What leads outside stops at that end, but in the hits of all open databases it leads
+ * nowhere.
  */
 enum { QOSEEK_SET = 0, QOSEEK_CUR = 1, QOSEEK_END = 2 };
 
@@ -74,11 +81,12 @@ typedef struct FynHandlerRecordDescriptor {
 typedef struct FynHandlerRecordCallbacks {
   void* (*open)(void* context, struct sSTORAGEKEYtag* keys); /* your handle of the document, or null */
   int (*keys)(void* instance, struct sSTORAGEKEYtag* keys);  /* fills them in: 1, or 0 for a failure */
-  int (*remove)(void* instance); /* the database forgets the document, or not: keep the text. 1, or 0 */
+  /* The document leaves the database, but comes back if the transaction is aborted: keep it. 1, or 0. */
+  int (*remove)(void* instance);
   /*
-   * Gives the next piece of text: its length, 0 at the end, -1 for a failure. A piece belongs to one field,
-   * from 1 on. The document begins with *field and *position 0; what you leave there comes back with the next
-   * call.
+   * Gives the next piece of text, without zero bytes: its length, 0 at the end, -1 for a failure. A piece
+   * belongs to one field, from 1 on, and *position counts the bytes of that: leave both as they are behind
+   * the piece. The document begins with 0 and 0, and a call may go back to any place.
    */
   int (*read)(void* instance, char* data, int capacity, int* field, unsigned* position);
   int (*size)(void* instance, int field); /* in bytes; of the whole text for field 0 */
@@ -98,8 +106,9 @@ typedef struct sINITtag {
   unsigned version; /* FYN24B_VERSION */
   /*
    * These get texts that end with a zero byte and last until they return. Each may be null. Without a
-   * warning callback the internal one gets the warnings, and without both they go to the standard error.
-   * Of several clients in a process the first one also gets the causes of what fails for the others.
+   * warning callback the internal one gets the warnings; without that one they go to the standard error, as
+   * do the causes of faults. Of several clients in a process the first one also gets the causes of what fails
+   * for the others.
    */
   void (*internalCallback)(char*); /* faults, with their causes */
   void (*warningCallback)(char*);
@@ -168,8 +177,7 @@ typedef struct sDBSTATtag {
  * fail at the end. It keeps its number when sDelDBL takes out one before it. Relative paths begin in the
  * working directory; an open database keeps that of its opening.
  */
-int sSeekDBL(sEnvironment* environment, int whence,
-             int offset);                /* from the first, from the cursor, from the last */
+int sSeekDBL(sEnvironment* environment, int whence, int offset);
 int sTellDBL(sEnvironment* environment); /* the cursor; -1 for an empty list */
 int sNumDBL(sEnvironment* environment);
 int sGetDBL(sEnvironment* environment, sDBSTATtag* status);
@@ -200,7 +208,7 @@ int sWriteDBL(sEnvironment* environment);
 int sOpenDB(sEnvironment* environment, const char* name, const char* password, int mode, sDBSTATtag* status);
 /*
  * Makes a database and leaves it open for writing. Set name, path, indexStemming, hideFieldLabels and
- * noPageSets. The list must not have the name yet, nor may there be files of that path. A file with the path
+ * noPageSets. The name must be new to the list, and no other database may have the path. A file with the path
  * and ".def" behind it defines its fields and settings; without one there is one field, and the language is
  * English.
  *
@@ -375,8 +383,8 @@ int sSeekToDocDB(sDatabase* database, int docid, sDOCtag* document);
 int sGetDocLineDB(sDatabase* database, int unused, char* line, int size);
 
 /*
- * Where that is: the line and the byte that come next, and the field of the line before them, or the one that
- * was sought; -1 without a current document.
+ * Where that is: the field of the last line, or the one that was sought; the line and the byte that come
+ * next; -1 where there is none.
  */
 int sTellCurDocid(sDatabase* database); /* 0 without one */
 int sTellDocFieldDB(sDatabase* database, int unused);
@@ -431,7 +439,7 @@ int sCloseDocRefDB(sDatabase* database);
 
 /*
  * Searching. The functions down to sSortHitsByFieldsDB take all open databases too, but for sSwapHitsDB.
- * These search one by one, and their hits are the current ones of each.
+ * A search of all leaves each its own current hits.
  */
 
 /*
@@ -506,8 +514,8 @@ int sFreeHighlighter(sHighlighter* highlighter); /* 0, or -1 for null */
 
 /*
  * The documents that searches of one database are limited to: at first all. The first entry of a hierarchy
- * that is added takes the place of all, and when the last one is taken out they are all again: begin with
- * none where that would be wrong. A copy of the limits can be kept and brought back.
+ * that you add takes their place. Without the last one they are all again, or none if you began with none. A
+ * copy of the limits can be kept and brought back.
  */
 int sSetDomainAllDB(sDatabase* database);
 int sSetDomainNullDB(sDatabase* database); /* none */
@@ -564,7 +572,7 @@ int sDelFromDomainDB(sDatabase* database, sHierarchy* hierarchy, int entry);
 /*
  * The searches of a client, the first one first; one of all open databases makes an entry for each. A query
  * refers to them by number. Only the last search of each database keeps its hits, and those that you save,
- * until the database is closed. The list grows until you clear it; the cursor stays then where it was.
+ * until the database is closed. The list grows until you clear it, which leaves the cursor where it was.
  */
 typedef struct sHISTORYtag {
   unsigned value;   /* yours; 1 for a search. Queries can't refer to an entry with 5 or more */
@@ -598,7 +606,7 @@ int sSaveHistory(sEnvironment* environment, const char* file);
 int sRestoreHistory(sEnvironment* environment, const char* file);
 /* Keeps the current hits of one database with their entry. */
 int sSaveAsHitsDB(sDatabase* database);
-/* Copies the first of the current hits, in no order of their own: how many were written. */
+/* Copies current hits, in no certain order: how many were written. */
 int sDwnLdHitsDB(sDatabase* database, sHITtag* hits, int capacity);
 
 /*
@@ -618,7 +626,6 @@ int sSrFree(sSearchResult* result);
 int sSrNum(sSearchResult* result, int* count);
 int sSrCreateIter(sSearchResult* result, sHitIterator** iterator);
 int sHliGetItem(sHitIterator* iterator, sHLITEMtag* item); /* the next one */
-/* Stops at the ends; -1 from the end is the last. */
 int sHliSeekItem(sHitIterator* iterator, int whence, int offset);
 int sHliTellItem(sHitIterator* iterator, int* position);
 int sHliNum(sHitIterator* iterator, int* count);
@@ -645,8 +652,8 @@ int sGetExpListDB(sDatabase* database, sWORDtag* word);
 /*
  * The words of a database that are spelled like another, in their order; the weight says how much they have
  * in common. A mark, as in "wha~le", keeps the letters before it. They are looked for `chunk` at a time, up
- * to a limit, or for 0 all. With a chunk of 0 only seeking finds more: to position 10 the first ten, which
- * you then go back to. Null when there is no word to look for.
+ * to a limit, or for 0 all. With a chunk of 0 only seeking finds more: go to position 10 for the first ten,
+ * and back to read them. Null when there is no word to look for.
  */
 typedef struct sFuzzyList sFuzzyList;
 sFuzzyList* sFindFuzzyWordsDB(sDatabase* database, const char* word, int chunk, int limit);
@@ -729,7 +736,7 @@ int sGetThesNameDB(sDatabase* database, sTHEStag* thesaurus);
  *   1 information, 2 warning, 3 and 4 severe, 5 internal    a printf format and its arguments
  *   6 internal                                              the number of a text in err_msgs.fyn, arguments
  *
- * It has 2,000 characters at most.
+ * A text has 2,000 characters at most.
  */
 void sMessage(int type, ...);
 
