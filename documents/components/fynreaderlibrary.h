@@ -10,8 +10,10 @@
 // each: that derives from FynAbstractRCAReader, and gives the text piece by piece, each with the number of
 // its field. Both get the database, whose field n is `database->fields()[n - 1]`.
 //
-//   g++ -std=c++20 -shared -fPIC letters.cpp -o letters.so
+//   g++ -std=c++20 -shared -fPIC letters.cpp -o letters.so -Wl,-z,defs
 //       -I/usr/local/include/fyn24b -L/usr/local/lib/fyn24b -lfyn24b
+//
+// With -Wl,-z,defs the linker says what is missing, and not the first client.
 //
 // Line 27 of defaults.fyn names the library, with its path or beside that file: "027 letters.so". Blanks
 // stand between several. They are loaded with the first client, and unloaded with the last one.
