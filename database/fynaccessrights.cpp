@@ -41,6 +41,11 @@ std::vector<std::string> wordsOf(std::string_view line) {
   return words;
 }
 
+bool grants(const std::vector<std::string>& line, FynSystemLine right) {
+  return line.size() > 3 && (isWord(line[3], rightsFullLine) || isWord(line[3], right) ||
+                             (right == rightsReadLine && isWord(line[3], rightsWriteLine)));
+}
+
 // Empty for a failure.
 std::string hashOf(std::string_view password, const std::string& salt) {
   const auto memory = std::make_unique<crypt_data>();
@@ -83,6 +88,17 @@ std::string FynAccessRights::text() const {
   return text;
 }
 
+bool FynAccessRights::isSound() const {
+  bool isForSomebody = false;
+  for (const Line& line : lines_) {
+    if (line.size() < 2 || !isWord(line[1], rightsDatabaseLine)) continue;
+    if (line.size() < 4 || !isWord(line[2], rightsAllLine)) return false;
+    if (!grants(line, rightsReadLine) && !isWord(line[3], rightsNoneLine)) return false;
+    isForSomebody |= grants(line, rightsReadLine);
+  }
+  return isForSomebody;
+}
+
 VykMsg* FynAccessRights::protect(std::string_view password, std::string& record) {
   if (!isProtected_) {
     char salt[CRYPT_GENSALT_OUTPUT_SIZE];
@@ -122,10 +138,6 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynNameCan
   answer = refused;
   if (!isProtected_ || user.empty()) return nullptr;
 
-  const auto grants = [](const Line& line, FynSystemLine right) {
-    return line.size() > 3 && (isWord(line[3], rightsFullLine) || isWord(line[3], right) ||
-                               (right == rightsReadLine && isWord(line[3], rightsWriteLine)));
-  };
   std::vector<std::pair<std::size_t, const Line*>> fields;
   for (const Line& line : lines_) {
     if (line[0] != user || line.size() < 3) continue;

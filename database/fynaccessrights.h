@@ -24,6 +24,8 @@ class FynAccessRights {
 
   VykMsg* read(const VykString& file);
   bool isProtected() const { return isProtected_; }
+  // Whether somebody may open the database, and no line about it has a mistake.
+  bool isSound() const;
   // Puts hashes in the place of passwords; `record` gets 16 characters that tell of the given one.
   VykMsg* protect(std::string_view password, std::string& record);
   // The whole file, as it is to be stored.

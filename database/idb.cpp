@@ -314,6 +314,11 @@ VykMsg* iDB::protectAccessRights(const char* password) {
   FynAccessRights rights;
   std::string record;
   if (VykMsg* cause = rights.read(accessFile())) return cause;
+  // One that is protected has served a database before.
+  if (!rights.isProtected() && !rights.isSound()) {
+    handler().internal(1312);
+    return VykError(FYN_IDB_CREATEENCRYPTER, name_);
+  }
   if (VykMsg* cause = rights.protect(password, record)) return cause;
   if (VykMsg* cause = rights.identify(password, open_->user)) return cause;
   open_->accessRights = rights.text();

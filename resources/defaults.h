@@ -162,6 +162,7 @@ enum FynSystemLine : int {
   rightsWriteLine = 253,        // file of access rights: changing it, too
   rightsSearchLine = 254,       // file of access rights: searching the field
   rightsDisplayLine = 255,      // file of access rights: displaying it
+  rightsNoneLine = 256,         // file of access rights: nothing
   referenceScanLine = 257,      // lines of a document in which references to others are looked for
   synonymsLine = 260,           // query: ship#
   upperCase128Line = 264,       // a mark for none, then the capitals of characters 128 to 191, or - for a sign

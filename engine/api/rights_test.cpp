@@ -204,6 +204,21 @@ TEST_F(AccessRights, AreTakenOnlyFromAProtectedFile) {
   EXPECT_EQ(open("eve", 0), nullptr);
 }
 
+TEST_F(ApiDatabaseTest, MakesNoDatabaseThatAMistakeLocks) {
+  sDBSTATtag status{};
+  std::strcpy(status.name, "crew");
+  directory_.path("crew").copy(status.path, sizeof status.path - 1);
+  for (const std::string rights :
+       {"", "ann DATABASE ALL\n", "ann DATABASE FULL\n", "ann DATABSE ALL FULL\n", "ann DATABASE ALL NONE\n",
+        "ann DATABASE ALL FULL\nbob DATABASE ALL REED\n"}) {
+    write("crew.aut", rights);
+    EXPECT_EQ(sCreateDB(environment_, "ann", &status), 0) << rights;
+    EXPECT_NE(messages().find("1312"), std::string::npos);
+    EXPECT_EQ(directory_.read("crew.aut"), rights) << "for the next time";
+    EXPECT_EQ(directory_.read("crew.db"), "");
+  }
+}
+
 // A name with blanks stands in quotes. Nobody sees a field because the line that hides it has a mistake.
 TEST_F(ApiDatabaseTest, WithdrawsFieldsOfAnyName) {
   write("crew.def",
