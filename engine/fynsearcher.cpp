@@ -17,9 +17,7 @@ VykMsg* FynSearcher::openThesaurus() {
   if (thesaurus.isNil()) return nullptr;
   const VykString name = thesaurus.at(2).string(), file = database_.findFile(name);
   if (file.empty()) return VykError(FYN_MISSING_THESAURUS_FILE, name);
-  const FynLanguageSystem& language = database_.languageSystem();
-  thesaurus_ =
-      FynThesaurusFile::open(file, language.minBytesPerChar() == 1 && language.maxBytesPerChar() == 1);
+  thesaurus_ = FynThesaurusFile::open(file, database_.languageSystem());
   return thesaurus_ ? nullptr : VykError(FYN_COULDNOT_INIT_THESAURUS, name);
 }
 

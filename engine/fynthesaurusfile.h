@@ -4,32 +4,33 @@
 //   SHIP<tab>(ship or boat or
 //   <tab>vessel)
 //
-// An entry begins with its word; lines that begin with a tab go on with it. Entries stand in the order of
-// their words, by bytes, so that one is found in a few steps, however long the file is.
+// An entry begins with its word, however that is written; lines that begin with a tab go on with it.
 #pragma once
 
 #include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 
-#include "platform/vyktextfile.h"
+#include "language/framework/fynlanguagesystem.h"
+#include "schema/fyndeffile.h"
 
 class FynThesaurusFile {
  public:
-  // Without regard to case, a to z count as A to Z, in the order of the entries too. Null, with a message,
-  // when there is no such file.
-  static std::unique_ptr<FynThesaurusFile> open(const VykString& name, bool ignoresCase);
+  // Null, with a message, when there is no such file. The language system must outlive it.
+  static std::unique_ptr<FynThesaurusFile> open(const VykString& name, FynLanguageSystem& languageSystem);
 
-  // What the entry says, with its line ends; false when the word has none.
+  // What the entry of a word in canonical form says, with its line ends; false when the word has none. The
+  // first call goes through the whole file.
   bool find(std::string_view word, std::string& text);
 
  private:
-  FynThesaurusFile(VykPointer<VykTextFile> file, bool ignoresCase)
-      : file_(std::move(file)), ignoresCase_(ignoresCase) {}
-  // False at the end.
-  bool nextLine(std::string& line);
-  int compare(std::string_view word, std::string_view line) const;
+  using Entries = std::unordered_map<VykString, std::string>;
 
-  VykPointer<VykTextFile> file_;
-  bool ignoresCase_;
+  explicit FynThesaurusFile(FynLanguageSystem& languageSystem) : languageSystem_(languageSystem) {}
+  Entries entriesIn(FynTextLines lines) const;
+
+  FynLanguageSystem& languageSystem_;
+  FynTextLines lines_;  // until they have become entries
+  Entries entries_;     // by their words in canonical form, without regard to case
 };

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "language/components/testing/shippedlanguage.h"
 #include "platform/testing/temporarydirectory.h"
 
 namespace {
@@ -9,13 +10,16 @@ namespace {
 class ThesaurusFile : public testing::Test {
  protected:
   // "-" for a word without an entry.
-  std::string find(const std::string& content, std::string_view word, bool ignoresCase = false) {
-    const VykString name(directory_.write("words", content));
+  std::string find(const std::string& content, std::string_view word) {
     std::string text;
-    return FynThesaurusFile::open(name, ignoresCase)->find(word, text) ? text : "-";
+    return open(content)->find(word, text) ? text : "-";
+  }
+  std::unique_ptr<FynThesaurusFile> open(const std::string& content) {
+    return FynThesaurusFile::open(VykString(directory_.write("words", content)), *german_);
   }
 
   TemporaryDirectory directory_;
+  const VykPointer<FynLanguageSystem> german_ = makeShippedLanguage("german");
 };
 
 TEST_F(ThesaurusFile, FindsWholeEntries) {
@@ -25,15 +29,21 @@ TEST_F(ThesaurusFile, FindsWholeEntries) {
   } cases[] = {{"BOAT", "boat or\nbarge\n"},
                {"SHIP", "ship\n"},
                {"SLOOP", ""},
-               {"YAWL", "yawl"},
+               {"YAWL", "yawl\n"},
                {"ARK", "-"},
                {"BOATS", "-"},
                {"SHI", "-"},
                {"ZEBEC", "-"},
-               {"ship", "-"}};
+               {"ship", "ship\n"}};
   for (const auto& [word, text] : cases) EXPECT_EQ(find(boats, word), text) << word;
-  EXPECT_EQ(find(boats, "ship", true), "ship\n");
   EXPECT_EQ(find("", "SHIP"), "-");
+}
+
+TEST_F(ThesaurusFile, FindsWordsAsTheIndexHasThem) {
+  const std::string words = "Glueck\tfreude\nGlut\tfeuer\nGl\374ck\tlos\nGr\374\337e\tgruss\n";
+  EXPECT_EQ(find(words, "GRUESSE"), "gruss\n");
+  EXPECT_EQ(find(words, "GLUT"), "feuer\n");
+  EXPECT_EQ(find(words, "GLUECK"), "freude\n") << "which is in canonical form";
 }
 
 TEST_F(ThesaurusFile, FindsEveryWordOfALongFile) {
@@ -45,7 +55,7 @@ TEST_F(ThesaurusFile, FindsEveryWordOfALongFile) {
     content += word(i) + '\t' + text(i);
     if (i % 3 == 0) content += "\tmore\n";
   }
-  const auto file = FynThesaurusFile::open(VykString(directory_.write("words", content)), false);
+  const auto file = open(content);
   std::string found;
   for (int i = 0; i < 1000; ++i) {
     EXPECT_TRUE(file->find(word(i), found)) << i;

@@ -3,7 +3,7 @@
 namespace {
 
 TEST_F(ApiDatabaseTest, PutsTheThesaurusInThePlaceOfWords) {
-  write("boats.txt", "BARGE\tbarge or scow\nBOAT\t(boat or\n\tyawl)\n");
+  write("boats.txt", "BARGE\tbarge or scow\nBOAT\t(boat or\n\tyawl)\nP\xe9niche\tboat\n");
   write("one.txt", "a yawl\n");
   write("two.txt", "a boat\n");
   sTHEStag thesaurus{};
@@ -13,6 +13,7 @@ TEST_F(ApiDatabaseTest, PutsTheThesaurusInThePlaceOfWords) {
   add(lake, {"one.txt", "two.txt"});
   EXPECT_EQ(sSearchDB(lake, "boat", 0), 1);
   EXPECT_EQ(sSearchDB(lake, "boat#", 0), 2) << messages();
+  EXPECT_EQ(sSearchDB(lake, "p\xe9niche#", 0), 1);
   EXPECT_EQ(sGetThesNameDB(lake, &thesaurus), 1);
   EXPECT_STREQ(thesaurus.name, "boats");
   EXPECT_STREQ(thesaurus.file, "boats.txt");
