@@ -77,7 +77,10 @@ class KeyedDocuments {
   struct Stored {
     std::int32_t docid;
     std::string key;
-    bool isEdited;  // it may have had another key when it was indexed
+    bool isReadAgain;  // with its file
+
+    // It may have had another key when it was indexed.
+    bool isEdited() const { return isReadAgain || key.empty(); }
   };
 
   std::int32_t addOne(const FynView& reader, std::uint32_t at) {
@@ -111,7 +114,7 @@ class KeyedDocuments {
                                    FynRecordKeys::nameIn(keys.cntnr()));
       return 0;
     }
-    const std::int32_t result = database_.reindexRecord(before, reader, same.docid, same.isEdited);
+    const std::int32_t result = database_.reindexRecord(before, reader, same.docid, same.isEdited());
     if (result < 1) database_.handler().internal(186, result, file_, at);
     return result;
   }
@@ -166,8 +169,8 @@ class KeyedDocuments {
   void read(std::int32_t docid, std::vector<Stored>& documents) {
     if (database_.locations().isTouched(docid)) return;
     const FynView document = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
-    documents.push_back({docid, document ? keyOf(database_, document, field_) : std::string(),
-                         !document || isReadAgain(docid)});
+    documents.push_back(
+        {docid, document ? keyOf(database_, document, field_) : std::string(), isReadAgain(docid)});
   }
 
   // The documents whose keys have these words, with others or without.
@@ -189,7 +192,6 @@ class KeyedDocuments {
     while (const auto* hit = static_cast<const FynHit*>(reader.next())) {
       read(static_cast<std::int32_t>(hit->document), found);
     }
-    for (Stored& stored : found) stored.isEdited |= stored.key.empty();
     return true;
   }
 
@@ -202,6 +204,9 @@ class KeyedDocuments {
       for (std::int32_t docid = all.first(); docid > 0; docid = docid < all.last() ? all.step(docid, 1) : 0) {
         if (!knowsFields_ || !keyLengths_.contains(docid)) read(docid, *wordless_);
       }
+      // Nobody can tell whether the others have a key at all.
+      std::erase_if(*wordless_,
+                    [](const Stored& stored) { return stored.key.empty() && !stored.isReadAgain; });
     }
     std::ranges::copy_if(*wordless_, std::back_inserter(found),
                          [&all](const Stored& stored) { return !all.isTouched(stored.docid); });
@@ -217,7 +222,7 @@ class KeyedDocuments {
     // Which one it is shows in the text; where that may have changed, only the index knows.
     const auto isOther = [&key](const Stored& stored) { return stored.key != key; };
     std::erase_if(
-        found, [&](const Stored& stored) { return isOther(stored) && !(knowsFields_ && stored.isEdited); });
+        found, [&](const Stored& stored) { return isOther(stored) && !(knowsFields_ && stored.isEdited()); });
     const bool isOne = found.size() == 1 && !isOther(found[0]);
     if (isOne || !knowsFields_ || std::ranges::none_of(found, &Stored::isEdited)) return true;
     if (!FynSucceeds([&] { return readKeyLengths(); })) return false;
@@ -225,11 +230,14 @@ class KeyedDocuments {
       const auto known = keyLengths_.find(stored.docid);
       return (known == keyLengths_.end() ? 0 : known->second) != length;
     });
-    // A stop word makes no difference there. Of keys that have no others, any that is read again will do.
-    if (!std::ranges::all_of(found, isOther)) {
-      std::erase_if(found, isOther);
-    } else if (length == 0 && found.size() > 1) {
-      found.resize(1);
+    // A stop word makes no difference there. Surest is a text with the key where no file is read again, then
+    // one where it is, and then any that is read again.
+    const auto doubtOf = [&isOther](const Stored& stored) {
+      return isOther(stored) ? 3 - stored.isReadAgain : int{stored.isReadAgain};
+    };
+    if (found.size() > 1 && std::ranges::count(found, 0, doubtOf) < 2) {
+      found = {*std::ranges::min_element(
+          found, {}, [&](const Stored& stored) { return std::pair(doubtOf(stored), stored.docid); })};
     }
     return true;
   }

@@ -66,6 +66,10 @@ TEST_F(KeyedDocuments, MayHaveKeysInsideOthers) {
   ASSERT_EQ(load(sea, "two.txt"), 1) << messages();
   ASSERT_EQ(load(sea, "two.txt"), 1) << "which differ by a stop word" << messages();
   EXPECT_EQ(sNumDLDB(sea), 7);
+  write("two.txt", document("11", "robins on the mast") + document("12", "whale") + document("12 A", "raven"));
+  ASSERT_EQ(load(sea, "two.txt"), 1) << messages();
+  EXPECT_EQ(sNumDLDB(sea), 8);
+  EXPECT_EQ(find(sea, "raven"), "7 ");
 }
 
 TEST_F(KeyedDocuments, MayHaveKeysThatIndexesTakeApartOrStem) {
@@ -87,6 +91,7 @@ TEST_F(KeyedDocuments, MayHaveKeysOfStopWords) {
     sDatabase* sea = make(size, "text (DS)\nnumber (DSK)\nIndex_Size = " + size + "\n");
     write("other.txt", "-TEXT-\nno key\n-ENDDOC-\n");
     add(sea, {"other.txt"});
+    std::filesystem::remove(directory_.path("other.txt"));
     write("one.txt",
           document("To be or not to be", "shark") + document("Whale", "it") + document("It", "squid"));
     ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
