@@ -35,9 +35,10 @@ FynAsciiRecord::FynAsciiRecord(FynErrorHandler* handler, const FynRecordKeys& ke
   if (container_.open(*database, name_)) {
     if (report) handler->internal(4185, FynContainer::resolve(*database, name_));
     created(false);
-  } else if (length_ == 0) {
-    length_ = container_.length() - std::min(start_, container_.length());
+    return;
   }
+  const std::uint32_t behind = container_.length() - std::min(start_, container_.length());
+  length_ = length_ == 0 ? behind : std::min(length_, behind);
 }
 
 bool FynAsciiRecord::getStorageKeys(FynRecordKeys& keys) {

@@ -39,6 +39,9 @@ TEST_F(ReadersTest, ReadsATextFileAsOneField) {
 
   keys.setRecNumbers({4, 3});
   EXPECT_EQ(fieldsOf(open(keys), 100), (Fields{{1, "two"}})) << "a part of the file";
+  keys.setRecNumbers({4, 300});
+  ASSERT_TRUE(open(keys).as<FynRecordMixin>()->getStorageKeys(keys));
+  EXPECT_EQ(keys.recNumber(1), 10U) << "not what the file gets later";
   EXPECT_FALSE(open(keysOf("missing.txt")));
 }
 
