@@ -43,6 +43,11 @@ TEST_F(ReadersTest, ReadsATextFileAsOneField) {
   ASSERT_TRUE(open(keys).as<FynRecordMixin>()->getStorageKeys(keys));
   EXPECT_EQ(keys.recNumber(1), 10U) << "not what the file gets later";
   EXPECT_FALSE(open(keysOf("missing.txt")));
+
+  directory_.write("letter.txt", "");
+  ASSERT_TRUE(open(keysOf("letter.txt")).as<FynRecordMixin>()->getStorageKeys(keys));
+  directory_.write("letter.txt", "another text");
+  EXPECT_EQ(fieldsOf(open(keys), 100), Fields()) << "an empty text stays empty";
 }
 
 // Readers share files, but none may see what a file held before.
