@@ -42,22 +42,28 @@ VykMsg* FynPageManager::checkFreePage(std::size_t set, const VykFileOffset& offs
 
 VykMsg* FynPageManager::findFreePages() {
   const FynFreePages none(interop_.pageSets, header_.alignment);
-  const bool areApart = std::exchange(areApart_, false) && listedTime_ == header_.lastCommitTime;
-  if (!areApart) free_ = freed_ = kept_ = none;
+  const bool areApart = std::exchange(apartTime_, 0) == header_.lastCommitTime;
+  free_ = freed_ = none;
   if (noPageSets()) return nullptr;
   if (listedTime_ != header_.lastCommitTime) {
     if (VykMsg* cause = readFreePages()) return cause;
   }
   if (haveOldReadersLeft()) {
-    free_ = listed_;
-    freed_ = kept_ = none;
-    return nullptr;
+    unread_ = listed_;
+    late_ = kept_ = none;
+  } else if (!areApart) {
+    unread_ = late_ = none;
+    kept_ = listed_;
+    keptTime_ = header_.lastCommitTime;
+  } else if (!file_->isMarkedBefore(keptTime_)) {
+    unread_.add(kept_);
+    static_cast<void>(unread_.join());
+    kept_ = std::exchange(late_, none);
+    keptTime_ = header_.lastCommitTime;
   }
-  if (areApart && file_->isMarkedBefore(keptTime_)) return nullptr;
-  free_.add(kept_);
-  static_cast<void>(free_.join());
-  kept_ = areApart ? std::exchange(freed_, none) : listed_;
-  keptTime_ = header_.lastCommitTime;
+  free_ = unread_;
+  freed_ = late_;
+  apartTime_ = header_.lastCommitTime;
   return nullptr;
 }
 

@@ -48,7 +48,7 @@ VykMsg* FynPageManager::reopen() {
   if (transactionMode() == fynWrite) return nullptr;
   if (VykMsg* cause = openFile(file_)) return VykError(cause, ISS_PGMNGR_FILE_REOPEN_FAILURE, name_);
   pool_.reset();
-  listedTime_ = 0;
+  listedTime_ = apartTime_ = 0;
   return nullptr;
 }
 

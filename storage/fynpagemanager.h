@@ -240,9 +240,10 @@ class FynPageManager : public FynRoot {
   VykFileOffset physicalLength_;       // of the file
   FynFreePages free_;                  // for this transaction
   FynFreePages freed_;                 // for the next one, or while there are readers, a later one
+  FynFreePages unread_, late_;         // these two as the last commit has left them
+  std::uint32_t apartTime_ = 0;        // that commit; 0: none of this object
   FynFreePages kept_;                  // for one that starts when nobody reads an older state
   std::uint32_t keptTime_ = 0;         // than that of this commit
-  bool areApart_ = false;              // whether these are still what the last commit left
   std::uint32_t listedTime_ = 0;       // the commit that these two belong to; 0: none
   FynFreePages listed_;                // free for who comes after that commit
   std::vector<FynPageId> tablePages_;  // that list them

@@ -189,11 +189,15 @@ TEST_F(PageManagerProcesses, KeepTheStateOfAReader) {
   }
   EXPECT_EQ(file.length(), length[2]);
 
-  // So are those that nobody sees any more, while one reader begins before the other one ends.
+  // So are those that nobody sees any more, while one reader begins before the other one ends. An aborted
+  // transaction forgets none of them.
   FynPageManager otherFile(name.c_str(), fynRead, 0);
   FynPageManager *next = &readerFile, *last = &otherFile;
   for (int round = 0; round < 12; ++round) {
     ASSERT_EQ(next->start(fynRead), qoTransSuccess);
+    ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(file.readyCommit(), nullptr);
+    ASSERT_EQ(file.abort(), nullptr);
     ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
     ASSERT_EQ(tree.start(fynWrite, false), nullptr);
     setAll("next");

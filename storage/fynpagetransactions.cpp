@@ -28,6 +28,7 @@
 #include <array>
 #include <ctime>
 #include <unistd.h>
+#include <utility>
 
 #include "platform/fynprocess.h"
 #include "resources/iss.h"
@@ -80,7 +81,7 @@ void FynPageManager::noticeOverwriting() {
       isAhead && file_->changeTime() != changedAt_ && (readFileHeader(now) || now.shadowPage.isNull());
   if (!wasOverwritten_) return;
   pool_.reset();
-  interop_.saveTime = syncedTime_ = listedTime_ = 0;
+  interop_.saveTime = syncedTime_ = listedTime_ = apartTime_ = 0;
 }
 
 bool FynPageManager::isInPlace() {
@@ -214,8 +215,9 @@ VykMsg* FynPageManager::commit() {
     header_.lastCommitTime = interop_.saveTime + 1;
     return VykError(cause, ISS_PGMNGR_SAVE_SHADOW_HEADER, name_);
   }
-  listedTime_ = header_.lastCommitTime;
-  areApart_ = true;
+  std::swap(unread_, free_);
+  std::swap(late_, freed_);
+  listedTime_ = apartTime_ = header_.lastCommitTime;
   endTransaction();
   return nullptr;
 }
