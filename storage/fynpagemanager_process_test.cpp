@@ -1,8 +1,10 @@
 // Several processes on one storage file.
+#include <chrono>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <string>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -246,6 +248,34 @@ TEST_F(PageManagerProcesses, CountEachForThemselvesAfterAFork) {
   ASSERT_EQ(file.start(fynRead), qoTransSuccess);
   ASSERT_EQ(read(file, counters), nullptr);
   EXPECT_EQ(counters.first, 1U + children * commits);
+}
+
+// Also when the next commit comes in the same second, and so gets the time of the one that is known.
+TEST_F(PageManagerProcesses, NoticeABackupThatIsCopiedOverAFile) {
+  const auto set = [](FynPageManager& file, std::uint32_t value) {
+    return file.start(fynWrite) == qoTransSuccess && !file.setKey("value", &value, 4) &&
+           !file.readyCommit() && !file.commit();
+  };
+  const auto get = [](FynPageManager& file) {
+    std::uint32_t value = 0, length = sizeof value;
+    const bool isRead = file.start(fynRead) == qoTransSuccess && !file.getKey("value", &value, length);
+    return isRead && !file.commit() ? value : 0;
+  };
+  const std::string copied = directory.path("copied.db");
+  FynPageManager file(copied.c_str(), {.pageSets = {512, 4096}, .alignment = 4096}, 16);
+  const std::string backup = directory.read("copied.db");
+  // The clock of files has longer steps than others.
+  constexpr std::chrono::milliseconds step(20);
+  const auto now = std::chrono::system_clock::now();
+  std::this_thread::sleep_until(std::chrono::ceil<std::chrono::seconds>(now) + step);
+  ASSERT_TRUE(set(file, 1));
+  EXPECT_EQ(get(file), 1U);
+  std::this_thread::sleep_for(step);
+  directory.write("copied.db", backup);
+  FynPageManager other(copied.c_str(), fynWrite, 16);
+  ASSERT_TRUE(set(other, 2));
+  EXPECT_EQ(other.commitTime(), file.commitTime());
+  EXPECT_EQ(get(file), 2U);
 }
 
 TEST_F(PageManagerProcesses, LeaveAReadyTransactionToOthers) {

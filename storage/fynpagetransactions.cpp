@@ -71,14 +71,14 @@ FynTransResult FynPageManager::start(FynMode mode) {
   return qoTransSuccess;
 }
 
-// A state is known by its commit time. Many commits in a second run ahead of the clock, and when a backup is
-// copied over the file then, the commits that follow get the same times once more. The file's own time tells,
-// unless a writer is at work: then his commit will.
+// A state is known by its commit time. When a backup is copied over the file in the second of a commit, or
+// while many of them run ahead of the clock, the commits that follow get the same times once more. The file's
+// own time tells, unless a writer is at work: then his commit will.
 void FynPageManager::noticeOverwriting() {
-  const bool isAhead = interop_.saveTime > changedAt_ / 1'000'000'000;
+  const bool mayComeAgain = interop_.saveTime >= changedAt_ / 1'000'000'000;
   FynPageManagerHeader now;
   wasOverwritten_ =
-      isAhead && file_->changeTime() != changedAt_ && (readFileHeader(now) || now.shadowPage.isNull());
+      mayComeAgain && file_->changeTime() != changedAt_ && (readFileHeader(now) || now.shadowPage.isNull());
   if (!wasOverwritten_) return;
   pool_.reset();
   interop_.saveTime = syncedTime_ = listedTime_ = apartTime_ = 0;
