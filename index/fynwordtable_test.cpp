@@ -96,7 +96,6 @@ TEST_F(WordTable, LetsAnAdditionCountMoreThanRemovals) {
                    {std::string("\0\0\0\0\2", 5), {{{-7, 2, 1998}, {1, 1}}, {{-7, 2, 1999}, {-1, 1}}}}}));
 }
 
-// So the postings of one word, too, find room beside the table when they are handed on.
 TEST_F(WordTable, HasRoomForALongWordWhenItsSlotsGrow) {
   std::size_t count = 0;
   const auto addOne = [&](const std::string& word) {
@@ -112,6 +111,7 @@ TEST_F(WordTable, HasRoomForALongWordWhenItsSlotsGrow) {
   EXPECT_EQ(found, count);
 }
 
+// So the postings of one word, too, find room beside the table when they are handed on.
 TEST_F(WordTable, IsFullWhenOneWordHasVeryMany) {
   posting found{1, 1, 1, 0, 1};
   while (add("a", found)) ++found.position;
