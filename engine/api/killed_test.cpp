@@ -43,13 +43,15 @@ class KilledProcesses : public ApiDatabaseTest {
     if (sNumDLDB(database) == 0) return 0;
     return sSeekDLDB(database, QOSEEK_END, 0) && sFetchDLDB(database, &docid) ? docid / 2 : -1;
   }
-  bool commitNext(sDatabase* database, int& number) const {
-    int result = 0;
+  // Another may be settling what was left.
+  static sTRANStag* start(sDatabase* database) {
     sTRANStag* transaction = nullptr;
-    while (!transaction) {
-      transaction = sStartTransDB(database, 1, &result);
-      if (!transaction && result != 3) return false;  // another may be settling what was left
-    }
+    for (int result = 3; !transaction && result == 3;) transaction = sStartTransDB(database, 1, &result);
+    return transaction;
+  }
+  bool commitNext(sDatabase* database, int& number) const {
+    sTRANStag* const transaction = start(database);
+    if (!transaction) return false;
     number = lastCommit(database) + 1;
     for (const char* name : {"first", "second"}) {
       const std::string file = name + std::to_string(number);
@@ -115,7 +117,9 @@ TEST_F(KilledProcesses, LoseNothingAndShowNoHalf) {
   EXPECT_GT(last, kept);
   EXPECT_EQ(sVerifyDB(database, sVerifyDocuments, nullptr, 0, 1), 0) << messages();
   write("last", "end\n");
-  add(database, {"last"});
+  sTRANStag* const transaction = start(database);
+  EXPECT_EQ(sAddFileDB(transaction, "last"), 1) << messages();
+  EXPECT_TRUE(sProcessTransDB(transaction) && sCommitTransDB(transaction, nullptr)) << messages();
   EXPECT_TRUE(succeeded(reader));
 }
 
