@@ -15,6 +15,9 @@ namespace {
 
 constexpr std::string_view mark = "#protected";
 constexpr std::string_view blanks = " \t\r\v\f";
+// Records of earlier versions have another beginning. They tell of a password that may not be in the file.
+constexpr std::string_view recordMark = "00";
+constexpr std::size_t recordSize = 16;
 
 std::string upperCase(std::string_view text) {
   std::string upper(text);
@@ -54,6 +57,18 @@ std::string hashOf(std::string_view password, const std::string& salt) {
   // The salt stands in front, and once in the file is enough.
   const std::string_view text(hash);
   return std::string(text.substr(text.rfind('$') + 1));
+}
+
+// Empty for a failure. A fast method will do: nobody can guess a salt.
+std::string recordOf(std::string_view salt) {
+  std::string record(recordMark);
+  for (const char c : hashOf(salt, "$5$")) {
+    constexpr std::string_view digits = "0123456789abcdef";
+    if (record.size() == recordSize) return record;
+    record += digits[static_cast<unsigned char>(c) >> 4];
+    record += digits[static_cast<unsigned char>(c) & 15];
+  }
+  return {};
 }
 
 }  // namespace
@@ -99,7 +114,7 @@ bool FynAccessRights::isSound() const {
   return isForSomebody;
 }
 
-VykMsg* FynAccessRights::protect(std::string_view password, std::string& record) {
+VykMsg* FynAccessRights::protect(std::string& record) {
   if (!isProtected_) {
     char salt[CRYPT_GENSALT_OUTPUT_SIZE];
     // The strongest method that this system has.
@@ -115,15 +130,12 @@ VykMsg* FynAccessRights::protect(std::string_view password, std::string& record)
     }
     isProtected_ = true;
   }
-  const std::string hash = hashOf(password, salt_);
-  if (hash.size() < 8) return VykError(FYN_IDB_CREATEENCRYPTER, "crypt");
-  record.clear();
-  for (const char c : hash.substr(0, 8)) {
-    constexpr std::string_view digits = "0123456789abcdef";
-    record += digits[static_cast<unsigned char>(c) >> 4];
-    record += digits[static_cast<unsigned char>(c) & 15];
-  }
-  return nullptr;
+  record = recordOf(salt_);
+  return record.empty() ? VykError(FYN_IDB_CREATEENCRYPTER, "crypt") : nullptr;
+}
+
+bool FynAccessRights::isFor(std::string_view record) const {
+  return !record.starts_with(recordMark) || record.substr(0, recordSize) == recordOf(salt_);
 }
 
 VykMsg* FynAccessRights::identify(std::string_view password, std::string& user) const {

@@ -26,8 +26,11 @@ class FynAccessRights {
   bool isProtected() const { return isProtected_; }
   // Whether somebody may open the database, and no line about it has a mistake.
   bool isSound() const;
-  // Puts hashes in the place of passwords; `record` gets 16 characters that tell of the given one.
-  VykMsg* protect(std::string_view password, std::string& record);
+  // Puts hashes in the place of passwords. `record` gets 16 digits that the database keeps: no other file has
+  // them, whatever becomes of the lines of this one.
+  VykMsg* protect(std::string& record);
+  // Whether the database with that record goes with this file; of an earlier version nobody can say.
+  bool isFor(std::string_view record) const;
   // The whole file, as it is to be stored.
   std::string text() const;
 

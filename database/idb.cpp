@@ -275,9 +275,10 @@ VykMsg* iDB::openPartitions() {
 }
 
 bool iDB::mayOpen(const char* password, std::string user) {
+  const VykString record = settings().root().lookup(FynSchemaKey(SCHEMA_KEY_AdminPassword)).string();
   if (!hasAccessFile()) {
     // It was made with one, without which nobody can say who may open it.
-    if (!settings().root().lookup(FynSchemaKey(SCHEMA_KEY_AdminPassword)).isEmpty()) {
+    if (!record.empty()) {
       handler().internal(1439, name_);
       handler().warning("%s", FynSystemString(refusedLine));
       return false;
@@ -297,6 +298,7 @@ bool iDB::mayOpen(const char* password, std::string user) {
     handler().warning(FynSystemString(inTransactionLine).view(), name_);
     return false;
   }
+  if (!cause && !rights.isFor(record)) cause = VykError(FYN_IDB_CREATEENCRYPTER, name_);
   if (!cause) cause = rights.apply(user, open_->mode, languageSystem(), settings(), answer);
   VykReportWarning(cause);
   if (cause) handler().internal(1439, name_);
@@ -319,7 +321,7 @@ VykMsg* iDB::protectAccessRights(const char* password) {
     handler().internal(1312);
     return VykError(FYN_IDB_CREATEENCRYPTER, name_);
   }
-  if (VykMsg* cause = rights.protect(password, record)) return cause;
+  if (VykMsg* cause = rights.protect(record)) return cause;
   if (VykMsg* cause = rights.identify(password, open_->user)) return cause;
   open_->accessRights = rights.text();
   open_->encrypter = std::make_unique<FynDbEncrypter>(&handler());

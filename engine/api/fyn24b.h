@@ -221,7 +221,7 @@ int sOpenDB(sEnvironment* environment, const char* name, const char* password, i
  * Case doesn't matter in a password, and it has no blanks. A field has its whole name, in quotes where that
  * has some; a password with a line for a field that the database doesn't have opens nothing. Afterwards only
  * the user who made the database may read this file: give the right to others who are to open it. Without it
- * nobody can.
+ * nobody can, nor with that of another database.
  */
 int sCreateDB(sEnvironment* environment, const char* password, sDBSTATtag* status);
 int sGetStatDB(sDatabase* database, sDBSTATtag* status);

@@ -199,6 +199,31 @@ TEST_F(AccessRights, ChangeWithTheUser) {
   EXPECT_EQ(sSearchDB(sea, "secret", 0), 0) << "who is refused changes nothing";
 }
 
+// They go with the database that they were made with, whatever becomes of their lines.
+TEST_F(AccessRights, AreThoseOfTheirDatabase) {
+  const std::string rights = directory_.read("sea.aut");
+  const std::size_t second = rights.find('\n') + 1, third = rights.find('\n', second) + 1;
+  write("sea.aut", rights.substr(0, second) + rights.substr(third));
+  EXPECT_EQ(open("boss", 0), nullptr) << "his line is gone";
+  sDatabase* sea = open("dora", 1);
+  EXPECT_NE(sea, nullptr) << messages();
+  EXPECT_EQ(sCloseDB(sea), 1);
+
+  write("land.aut", "boss DATABASE ALL FULL\n");
+  sDBSTATtag land{};
+  std::strcpy(land.name, "land");
+  directory_.path("land").copy(land.path, sizeof land.path - 1);
+  ASSERT_EQ(sCreateDB(environment_, "boss", &land), 1) << messages();
+  write("sea.aut", directory_.read("land.aut"));
+  EXPECT_EQ(open("boss", 0), nullptr);
+
+  // Earlier versions stored something else, with other first digits than 00.
+  std::string file = directory_.read("sea.db");
+  file.replace(file.find("AdminPassword") + 29, 2, "41");
+  write("sea.db", file);
+  EXPECT_NE(open("boss", 0), nullptr) << messages();
+}
+
 TEST_F(AccessRights, AreTakenOnlyFromAProtectedFile) {
   write("sea.aut", "eve DATABASE ALL FULL\n");
   EXPECT_EQ(open("eve", 0), nullptr);
