@@ -159,10 +159,8 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynNameCan
       answer = granted;
     }
     if (!isWord(line[1], rightsFieldLine)) continue;
-    if (isForAll) {
-      sMessage(fynInternal, 1610);
-      continue;
-    }
+    if (isForAll) sMessage(fynInternal, 1610);
+    if (isForAll && line.size() > 3 && isWord(line[3], rightsFullLine)) continue;
     const auto name = FynSchemaElt::makeBytes(canonizer.canonicalName(VykString(line[2])));
     const std::size_t field = line.size() > 4 ? 0 : schema.fields().indexOf(name);
     if (field == 0) {

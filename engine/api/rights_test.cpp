@@ -22,7 +22,9 @@ class AccessRights : public ApiDatabaseTest {
           "eric DATABASE ALL NONE\n"
           "eric S248\n"
           "fred DATABASE ALL READ\n"
-          "fred FIELD note NONE\n");
+          "fred FIELD note NONE\n"
+          "gina DATABASE ALL READ\n"
+          "gina FIELD ALL NONE\n");
     sDBSTATtag status{};
     std::strcpy(status.name, "sea");
     directory_.path("sea").copy(status.path, sizeof status.path - 1);
@@ -54,6 +56,7 @@ TEST_F(AccessRights, LetInOnlyWhoHasThem) {
                {"dora", true, true},
                {"eric", false, false},
                {"fred", false, false},
+               {"gina", false, false},
                {"nobody", false, false},
                {"", false, false},
                {nullptr, false, false},
