@@ -1,6 +1,7 @@
 #include "storage/fynstoragefiles.h"
 
 #include <algorithm>
+#include <chrono>
 #include <exception>
 #include <ranges>
 #include <unistd.h>
@@ -8,6 +9,8 @@
 #include "resources/iss.h"
 
 namespace {
+
+constexpr std::string_view commitKey = "Commit 1.0";
 
 // Whether nothing was ever written to a file, or no more than its first header: it was only being made.
 bool isBlank(const VykString& name) {
@@ -24,6 +27,13 @@ bool isBlank(const VykString& name) {
     rest = rest.subspan(headerSize);
   }
   return std::ranges::all_of(rest, [](unsigned char byte) { return byte == 0; });
+}
+
+// 0 for files of earlier versions.
+std::uint64_t commitOf(FynPageManager& file) {
+  std::uint64_t commit = 0;
+  std::uint32_t length = sizeof commit;
+  return file.getKey(commitKey, &commit, length) ? 0 : commit;
 }
 
 // Without memory the file stays, as one of a dead writer.
@@ -197,7 +207,9 @@ FynTransResult FynStorageFiles::startAll(FynMode mode) {
 }
 
 bool FynStorageFiles::agree() const {
-  return std::ranges::all_of(files_, [&](const auto& file) { return file->commitTime() == commitTime(); });
+  return std::ranges::all_of(files_ | std::views::drop(1), [&](const auto& file) {
+    return file->commitTime() == commitTime() && commitOf(*file) == commitOf(*files_.front());
+  });
 }
 
 bool FynStorageFiles::areInPlace() const {
@@ -328,12 +340,16 @@ FynTransResult FynStorageFiles::recover(bool forward) {
 }
 
 VykMsg* FynStorageFiles::readyCommit() {
-  if (mode_ != fynWrite) return nullptr;
+  if (mode_ != fynWrite || isReady_) return nullptr;
   if (VykMsg* cause = leaveReplaced()) return cause;
+  const std::int64_t commit =
+      std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
   std::uint32_t time = 0;
   for (const auto& file : files_) time = std::max(time, file->nextCommitTime());
   for (const auto& file : files_ | std::views::reverse) {
-    if (VykMsg* cause = file->readyCommit(time)) return cause;
+    VykMsg* cause = files_.size() > 1 ? file->setKey(commitKey, &commit, sizeof commit) : nullptr;
+    if (!cause) cause = file->readyCommit(time);
+    if (cause) return cause;
   }
   isReady_ = true;
   return nullptr;

@@ -9,6 +9,9 @@
 // Writers, creations and recoveries hold the lock file, so there is one of them at a time. It goes when they
 // end; one that nobody holds was left by a writer that died.
 //
+// After a backup was brought back, another commit may get the same time. So each one of several files also
+// leaves 8 bytes in all of them that no other has, the named record "Commit 1.0".
+//
 //   open(main); start(fynRead);                  read there which others there are
 //   commit(); open(others); start(fynRead);      read all of them
 //

@@ -312,6 +312,58 @@ TEST_F(StorageFilesOnDisk, RefuseFilesFromDifferentCopies) {
   EXPECT_FALSE(isLocked());
 }
 
+// Commits that run ahead of the clock get the same times again when a backup is brought back.
+TEST(StorageFiles, RefuseTheFileOfAnotherCommitAtTheSameTime) {
+  const Silence silence;
+  SimulatedDisk disk;
+  {
+    Database database("mixed");
+    ASSERT_EQ(database.create(0), nullptr);
+    for (std::uint32_t number = 1; number < 100; ++number) ASSERT_EQ(database.change(number), nullptr);
+  }
+  const SimulatedDisk::Files backup = disk.files();
+  SimulatedDisk::Files after[2];
+  std::uint32_t times[2];
+  for (const std::uint32_t i : {0U, 1U}) {
+    disk.replaceFiles(backup);
+    Database database("mixed");
+    ASSERT_EQ(database.open(), nullptr);
+    ASSERT_EQ(database.change(100 + i), nullptr);
+    times[i] = database.files.commitTime();
+    after[i] = disk.files();
+  }
+  ASSERT_EQ(times[0], times[1]);
+  for (const char* suffix : Database::suffixes) {
+    SimulatedDisk::Files mixed = after[0];
+    mixed["mixed" + std::string(suffix)] = after[1]["mixed" + std::string(suffix)];
+    disk.replaceFiles(mixed);
+    Database database("mixed");
+    ASSERT_EQ(database.open(), nullptr);
+    EXPECT_EQ(database.files.start(fynRead), qoTransError) << suffix;
+    EXPECT_EQ(database.files.start(fynWrite), qoTransError) << suffix;
+  }
+}
+
+// Their commits have no more in common than the time.
+TEST(StorageFiles, GoOnWithThoseOfEarlierVersions) {
+  const SimulatedDisk disk;
+  const std::uint32_t number = 1;
+  std::uint32_t time = 0;
+  for (const char* suffix : Database::suffixes) {
+    FynPageManager file(("old" + std::string(suffix)).c_str(), layout, 16);
+    ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(file.setKey("number", &number, sizeof number), nullptr);
+    if (time == 0) time = file.nextCommitTime() + 10;
+    ASSERT_EQ(file.readyCommit(time), nullptr);
+    ASSERT_EQ(file.commit(), nullptr);
+  }
+  Database database("old");
+  ASSERT_EQ(database.open(), nullptr);
+  EXPECT_EQ(database.read(), 1U);
+  EXPECT_EQ(database.change(2), nullptr);
+  EXPECT_EQ(database.read(), 2U);
+}
+
 TEST_F(StorageFilesOnDisk, AreRemovedWithACreationThatFails) {
   directory.write("base.two", "a letter");
   {
