@@ -93,7 +93,7 @@ const Language english = {
         "y = a*c + b is linear",
         "Read <a href=\"chapter.html\">this chapter</a>, <t>or that</t>",
         "Reliability matters most",
-        "undefined: SECTION_NOT_FOUND",
+        "undefined: SECTION_NOT_FOUND, MAX_Q_1",
         "#endif /* !CONFIG_NET */",
         "Upgrade 7.3 -> 8.4, and <p>foot-note</p> <b>side-bar</b>",
     },

@@ -211,11 +211,12 @@ VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, To
     FynQueryToken& part = parts[i];
     const bool isStopWord = part.code == fynStopWord;
     const Operator* found = operatorAt(parts, i);
-    if (found && found->tokens.size() == 1 && part.kind != fynSeparator) {
+    if (found && part.kind != fynSeparator) {
       // In SECTION_NOT_FOUND there is none.
       const auto isUnderline = [](const FynQueryToken& token) { return token.text == "_"; };
+      const std::size_t next = i + found->tokens.size();
       const bool isBehind = !tokens.empty() && isUnderline(tokens.back());
-      if (isBehind || (i + 1 < parts.size() && isUnderline(parts[i + 1]))) found = nullptr;
+      if (isBehind || (next < parts.size() && isUnderline(parts[next]))) found = nullptr;
     }
     if (quoted) {
       if (!found || !toggles(found->code)) {
