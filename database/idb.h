@@ -136,14 +136,11 @@ class iDB : public FynDatabaseInfo {
   // Adds the reader's document under that id, or for 0 under a new one, and gives the id. These three give 0
   // when nothing was changed, and -1 when the transaction can only be aborted.
   std::int32_t indexRecord(const FynView& reader, std::int32_t docid);
-  // Takes a document out.
-  //
-  // What the text says is taken out of the index. Without a reader nobody can tell what it says, and where it
-  // has another number of words than were indexed, it was edited in its place: then the flush takes out what
-  // the index has of it, which costs one way through the dictionary for all such documents. An edit that
-  // keeps the number of words can't be seen: whoever knows that there may be one says so.
+  // Takes a document out, with all that the index has of it. Its text says where that is. Without a reader,
+  // or where the text was edited in its place, the flush goes through the dictionary, once for all such
+  // documents.
   std::int32_t deindexRecord(const FynView& reader, std::int32_t docid);
-  // Replaces a document's text.
+  // Replaces a document's text. An old one that is known to be edited is not read.
   std::int32_t reindexRecord(const FynView& before, const FynView& after, std::int32_t docid,
                              bool isEdited = false);
 

@@ -54,6 +54,11 @@ TEST_F(DatabaseTest, GoesOnAfterAnEditThatCouldNotBeSeen) {
     ASSERT_TRUE(commit(*database)) << client_.messages.take();
     EXPECT_EQ(indexOf(*database)[key].size(), c.whales);
   }
+  directory_.write("new", "no squid\n");
+  ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+  ASSERT_EQ(database->deindexRecord(reader(*database, "new", 1), 1), 1);
+  ASSERT_TRUE(commit(*database)) << client_.messages.take();
+  EXPECT_EQ(contentOf(*database), "");
 }
 
 // One client has a database open while others put new files in the place of its own, or take them away.

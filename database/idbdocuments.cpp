@@ -46,7 +46,8 @@ std::int32_t iDB::indexRecord(const FynView& reader, std::int32_t docid) {
     handler().internal(1911, path_);
     return 0;
   }
-  const bool mayHaveBeenUsed = index().deletions() != FynInvFile::none && docid < locations().nextId();
+  const bool mayHaveBeenUsed =
+      index().deletions() == FynInvFile::withPostingsLeft && docid < locations().nextId();
   const FynView view = indexView(reader, docid, 65);
   if (!view || !touch(docid, 2877)) return 0;
   if (!makeIndexer()) return -1;
@@ -112,8 +113,6 @@ std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std
     handler().internal(1916, docid, path_);
     return -1;
   }
-  // Its text may have been edited, even to as many words: then the index has others.
-  documents_->indexer->removeStored(docid);
   const std::int32_t wordsBefore = documents_->indexer->wordsAdded();
   if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *documents_->indexer, FynIndexerMixin::add) <
       1) {
@@ -152,17 +151,12 @@ bool iDB::isSameRecord(const FynView& before, const FynView& after) const {
          old.recNumber(0) == now.recNumber(0);
 }
 
+// The text may have been edited, even to as many words: then the index has others.
 bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
-  if (!isEdited) {
-    FynMemoryIndexer& indexer = *documents_->indexer;
-    const std::int32_t before = indexer.wordsDeleted();
-    const std::int32_t result =
-        view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove);
-    if (result < 0) return false;
-    isEdited = result == 0 || indexer.wordsDeleted() - before != indexer.storedLength(docid);
-  }
-  if (isEdited) documents_->indexer->removeStored(docid);
-  return true;
+  FynMemoryIndexer& indexer = *documents_->indexer;
+  indexer.removeStored(docid);
+  return isEdited ||
+         view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove) >= 0;
 }
 
 bool iDB::storeLocation(const FynView& reader, std::int32_t length, std::int32_t docid) {
