@@ -151,11 +151,11 @@ bool iDB::isSameRecord(const FynView& before, const FynView& after) const {
          old.recNumber(0) == now.recNumber(0);
 }
 
-// The text may have been edited, even to as many words: then the index has others.
+// The text may have been edited, even to as many words, and the index has others. It only says where to look.
 bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
   FynMemoryIndexer& indexer = *documents_->indexer;
   indexer.removeStored(docid);
-  return isEdited ||
+  return isEdited || !indexer.hasFewWords() ||
          view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove) >= 0;
 }
 

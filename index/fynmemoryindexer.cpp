@@ -230,7 +230,7 @@ VykMsg* FynMemoryIndexer::flush() {
   const bool sumsLengths = !lengths_.empty() && index_.total() == std::numeric_limits<std::int32_t>::max();
   if (runs_.empty() && lengths_.empty() && removed_.empty()) return writeIndex(table_, wordCount);
   FynStoredRemovals removals(index_, interrupt_, std::move(lengths_), std::move(removed_));
-  if (runs_.empty() && table_.wordCount() < index_.numWords() / 2) {
+  if (hasFewWords()) {
     if (VykMsg* cause = removals.expect(table_.keys())) return cause;
   }
   std::vector<FynWordSource*> sources = lastRuns(runs_.size());
@@ -240,6 +240,7 @@ VykMsg* FynMemoryIndexer::flush() {
   if (VykMsg* cause = writeIndex(words, wordCount)) return cause;
   runs_.clear();
   index_.addToTotal(-removals.removedLength());
+  if (index_.hasLengths()) words_[remove] = static_cast<std::int32_t>(removals.removedLength());
   return sumsLengths ? sumLengths() : nullptr;
 }
 

@@ -45,6 +45,7 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   bool created() const { return table_.created(); }
 
   std::int32_t wordsAdded() const override { return words_[add]; }
+  // Until the flush only those that were fed.
   std::int32_t wordsDeleted() const override { return words_[remove]; }
   std::int32_t recordsAdded() const override { return records_[add]; }
   std::int32_t recordsDeleted() const override { return records_[remove]; }
@@ -53,9 +54,12 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   VykMsg* indexNumber(std::int32_t value, std::int32_t docid, int field, int mode) override;
   VykMsg* recordIndexed(std::int32_t length, std::int32_t docid) override;
   VykMsg* recordRemoved(std::int32_t docid) override;
-  // Takes a document out by what the index has of it: for a text that is no longer what was indexed. What is
-  // added for the document stays. All such documents together cost the flush one way through the dictionary.
+  // Takes a document out by what the index has of it; what is added for the document stays. All such
+  // documents together cost the flush one way through the dictionary, unless few words were fed and theirs
+  // are among them.
   void removeStored(std::int32_t docid) { removed_.push_back(docid); }
+  // Whether a look at each of these takes less time than that way.
+  bool hasFewWords() const { return runs_.empty() && table_.wordCount() < index_.numWords() / 16; }
   VykMsg* flush() override;
 
  private:

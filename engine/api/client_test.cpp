@@ -694,7 +694,9 @@ TEST_F(ApiDatabaseTest, ForgetsWordsThatWereEditedBeforeTheirDocumentWasReplaced
   sTRANStag* transaction = sStartTransDB(sea, 1, &result);
   EXPECT_EQ(sUpdRecordFromDB(transaction, 1, "new.txt", 0), 1) << messages();
   EXPECT_EQ(sDelRecordDB(transaction, 2), 1) << messages();
-  EXPECT_EQ(sProcessTransDB(transaction) && sCommitTransDB(transaction, nullptr), 1) << messages();
+  sTRANSSTATtag counts{};
+  EXPECT_EQ(sProcessTransDB(transaction) && sCommitTransDB(transaction, &counts), 1) << messages();
+  EXPECT_EQ(counts.wordsDeleted, 4) << "ship sails, harpoon flies";
   transaction = sStartTransDB(sea, 1, &result);
   EXPECT_EQ(sAddFileAtDB(transaction, "new.txt", 2), 1) << messages();
   EXPECT_EQ(sProcessTransDB(transaction) && sCommitTransDB(transaction, nullptr), 1) << messages();
