@@ -66,7 +66,8 @@ TEST_F(KeyedDocuments, MayHaveKeysInsideOthers) {
   ASSERT_EQ(load(sea, "two.txt"), 1) << messages();
   ASSERT_EQ(load(sea, "two.txt"), 1) << "which differ by a stop word" << messages();
   EXPECT_EQ(sNumDLDB(sea), 7);
-  write("two.txt", document("11", "robins on the mast") + document("12", "whale") + document("12 A", "raven"));
+  write("two.txt",
+        document("11", "robins on the mast") + document("12", "whale") + document("12 A", "raven"));
   ASSERT_EQ(load(sea, "two.txt"), 1) << messages();
   EXPECT_EQ(sNumDLDB(sea), 8);
   EXPECT_EQ(find(sea, "raven"), "7 ");
