@@ -1,7 +1,9 @@
 #include "database/idb.h"
 
 #include <cstdio>
+#include <ctime>
 #include <filesystem>
+#include <string>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -59,6 +61,30 @@ TEST_F(DatabaseTest, GoesOnAfterAnEditThatCouldNotBeSeen) {
   ASSERT_EQ(database->deindexRecord(reader(*database, "new", 1), 1), 1);
   ASSERT_TRUE(commit(*database)) << client_.messages.take();
   EXPECT_EQ(contentOf(*database), "");
+}
+
+// Without a way through the whole dictionary for each.
+TEST_F(DatabaseTest, ReplacesDocumentsOfSmallIndexesInTime) {
+  const auto database = make("sea", "text (DS)\nIndex_Size = FieldOnly\n");
+  std::string words;
+  for (int i = 0; i < 100'000; ++i) words += "word" + std::to_string(i) + "\n";
+  directory_.write("many", words);
+  directory_.write("old", "whale whale\n");
+  directory_.write("new", "squid squid\n");
+  std::clock_t begin = std::clock();
+  ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+  for (const char* file : {"many", "old", "many"})
+    ASSERT_GT(database->indexRecord(reader(*database, file), 0), 0) << client_.messages.take();
+  ASSERT_TRUE(commit(*database));
+  const std::clock_t indexed = std::clock() - begin;
+  begin = std::clock();
+  for (int i = 0; i < 10; ++i) {
+    ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+    const char *before = i % 2 ? "new" : "old", *after = i % 2 ? "old" : "new";
+    ASSERT_EQ(database->reindexRecord(reader(*database, before, 2), reader(*database, after, 2), 2), 1);
+    ASSERT_TRUE(commit(*database));
+  }
+  EXPECT_LT(std::clock() - begin, indexed);
 }
 
 // One client has a database open while others put new files in the place of its own, or take them away.

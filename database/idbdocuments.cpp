@@ -151,12 +151,22 @@ bool iDB::isSameRecord(const FynView& before, const FynView& after) const {
          old.recNumber(0) == now.recNumber(0);
 }
 
-// The text may have been edited, even to as many words, and the index has others. It only says where to look.
+// The text may have been edited, even to as many words, and the index has others. By their places the flush
+// sees whether the text has led to all; without places it would go through the whole dictionary each time, and
+// does so only where the number of words tells of an edit.
 bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
   FynMemoryIndexer& indexer = *documents_->indexer;
-  indexer.removeStored(docid);
-  return isEdited || !indexer.hasFewWords() ||
-         view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove) >= 0;
+  const bool knowsPlaces = schema().indexSize() <= FynMemoryIndexer::standard;
+  const bool isRead = !isEdited && (!knowsPlaces || indexer.hasFewWords());
+  const std::int32_t before = indexer.wordsDeleted();
+  if (isRead &&
+      view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove) < 0) {
+    return false;
+  }
+  const bool isUnedited =
+      isRead && !knowsPlaces && indexer.wordsDeleted() - before == indexer.storedLength(docid);
+  if (!isUnedited) indexer.removeStored(docid);
+  return true;
 }
 
 bool iDB::storeLocation(const FynView& reader, std::int32_t length, std::int32_t docid) {

@@ -18,10 +18,10 @@ class HistoryTest : public DatabaseTest {
   };
   using Known = std::map<int, Document>;
 
-  // Often with as many words as another one: an edit that keeps their number can't be seen.
+  // Any text, but with another number of words than all before: an edit that keeps it can't be seen.
   std::string makeText(RandomData& random) {
     std::string text = "-TEXT-";
-    for (int n = 10 << random.below(4); n > 0; --n) {
+    for (int n = ++wordCount_; n > 0; --n) {
       text += (random.below(5) == 0 ? std::to_string(random.below(30))
                                     : "word" + std::to_string(random.below(80)));
       const std::uint32_t next = random.below(16);
@@ -72,7 +72,7 @@ class HistoryTest : public DatabaseTest {
   }
 
  private:
-  int files_ = 0;
+  int wordCount_ = 0, files_ = 0;
 };
 
 TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {

@@ -184,6 +184,20 @@ VykMsg* FynMemoryIndexer::recordRemoved(std::int32_t docid) {
   return nullptr;
 }
 
+std::int32_t FynMemoryIndexer::storedLength(std::int32_t docid) {
+  std::string_view value;
+  std::unique_ptr<FynPostingList> lengths;
+  FynPlaces places;
+  VykMsg* cause = index_.find(FynInvFile::listKey(0), value);
+  if (!cause && !value.empty()) cause = index_.postings(value, nullptr, lengths);
+  if (!cause && lengths) {
+    lengths->share(storedLengths_);
+    cause = lengths->seek(docid);
+    if (!cause && lengths->document() == docid) cause = lengths->places(FynFieldSet().set(), places);
+  }
+  return cause || places.empty() ? -1 : places.front().position;
+}
+
 VykMsg* FynMemoryIndexer::spill() {
   if (VykMsg* cause = table_.sort()) return cause;
   if (VykMsg* cause = addRun(table_, 1)) return cause;
@@ -218,6 +232,7 @@ VykMsg* FynMemoryIndexer::mergeRuns(std::size_t count) {
 
 VykMsg* FynMemoryIndexer::flush() {
   if (failure_ != 0) return VykError(failure_);
+  storedLengths_.forget();
   // So many that full merges are left, and just one that is not.
   const std::size_t arity = arityOf(arityAtEndLine);
   while (runs_.size() > arity) {

@@ -54,6 +54,8 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   VykMsg* indexNumber(std::int32_t value, std::int32_t docid, int field, int mode) override;
   VykMsg* recordIndexed(std::int32_t length, std::int32_t docid) override;
   VykMsg* recordRemoved(std::int32_t docid) override;
+  // The number of words that the index has of a document; -1 when it can't tell.
+  std::int32_t storedLength(std::int32_t docid);
   // Takes a document out by what the index has of it; what is added for the document stays. All such
   // documents together cost the flush one way through the dictionary, unless few words were fed and theirs
   // are among them.
@@ -93,7 +95,8 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   int mode_ = -1;
   // Of the next word in each field of the document.
   std::array<std::int32_t, 256> positions_, segments_;
-  std::int32_t failure_ = 0;  // what ended the work
+  std::int32_t failure_ = 0;                             // what ended the work
+  FynPostingCache storedLengths_{std::size_t{4} << 20};  // until the index changes
 
   struct Run {
     std::unique_ptr<FynIndexRun> words;
