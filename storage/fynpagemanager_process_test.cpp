@@ -163,11 +163,18 @@ TEST_F(PageManagerProcesses, KeepTheStateOfAReader) {
     ASSERT_EQ(file.readyCommit(), nullptr);
     ASSERT_EQ(file.commit(), nullptr);
   };
+  const auto expectAll = [&](FynPageManager& readerFile, const std::string& expected) {
+    FynBTreeFile reader("tree", &readerFile, 1);
+    for (int i = 0; i < keys; ++i) {
+      std::string_view value;
+      ASSERT_EQ(reader.find(keyOf(i), value), nullptr);
+      ASSERT_EQ(value, expected);
+    }
+  };
   setAll("old");
 
   FynPageManager readerFile(name.c_str(), fynRead, 0);
   ASSERT_EQ(readerFile.start(fynRead), qoTransSuccess);
-  FynBTreeFile reader("tree", &readerFile, 1);
   VykFileOffset length[3];
   for (const int round : {0, 1, 2}) {
     ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
@@ -175,11 +182,7 @@ TEST_F(PageManagerProcesses, KeepTheStateOfAReader) {
     setAll("new" + std::to_string(round));
     length[round] = file.length();
   }
-  for (int i = 0; i < keys; ++i) {
-    std::string_view value;
-    ASSERT_EQ(reader.find(keyOf(i), value), nullptr);
-    ASSERT_EQ(value, "old");
-  }
+  expectAll(readerFile, "old");
   EXPECT_GT(length[2], length[1]);
   ASSERT_EQ(readerFile.commit(), nullptr);
 
@@ -202,8 +205,9 @@ TEST_F(PageManagerProcesses, KeepTheStateOfAReader) {
     ASSERT_EQ(file.abort(), nullptr);
     ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
     ASSERT_EQ(tree.start(fynWrite, false), nullptr);
-    setAll("next");
+    setAll(std::to_string(10 + round));
     if (round == 5) length[0] = file.length();
+    if (round > 1) expectAll(*last, std::to_string(8 + round));
     last->abort();
     std::swap(next, last);
   }
