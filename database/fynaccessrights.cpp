@@ -173,19 +173,24 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynNameCan
   }
   if (answer == refused) return nullptr;
 
-  schema.allowAll();
+  // What the user before may not do stays withdrawn until all of this is known.
+  FynSchemaElt withdrawn;
+  const auto withdraw = [&](std::size_t field, FynSchema_Db::Right right) {
+    const FynSchemaElt& name = schema.fields().at(field);
+    return withdrawn.set(name, withdrawn.lookup(name).number() | right);
+  };
   for (const auto& [number, line] : fields) {
     VykMsg* cause = nullptr;
     if (!grants(*line, rightsSearchLine)) {
       // An index that doesn't know the fields can't leave out one of them.
       const bool isForAll = schema.indexSize() == FynMemoryIndexer::tiny;
       for (std::size_t i = 1; i <= schema.fields().count() && !cause; ++i) {
-        if (isForAll || i == number) cause = schema.withdraw(i, FynSchema_Db::searchRight);
+        if (isForAll || i == number) cause = withdraw(i, FynSchema_Db::searchRight);
       }
     }
-    if (!cause && !grants(*line, rightsDisplayLine))
-      cause = schema.withdraw(number, FynSchema_Db::displayRight);
+    if (!cause && !grants(*line, rightsDisplayLine)) cause = withdraw(number, FynSchema_Db::displayRight);
     if (cause) return cause;
   }
+  schema.withdraw(withdrawn);
   return nullptr;
 }

@@ -63,10 +63,9 @@ class FynSchema_Db : public FynSchema {
   enum Right : std::int32_t { displayRight = 1, searchRight = 2 };
   bool isAllowed(std::size_t field, Right right) const;
   bool isAllAllowed() const { return withdrawn_.isNil(); }
-  VykMsg* withdraw(std::size_t field, Right right);
-  // Nothing is withdrawn any more.
-  void allowAll() {
-    withdrawn_ = {};
+  // Sums of rights, by the names of the fields; they take the place of what was withdrawn before.
+  void withdraw(const FynSchemaElt& rights) {
+    withdrawn_ = rights;
     ++fieldChanges_;
   }
   // Whether the field has the attribute (SCHEMA_KEY_Display, SCHEMA_KEY_Search, ...), and this opening may

@@ -309,8 +309,10 @@ TEST_F(FynSchemaDbTest, WithdrawsRightsForOneOpeningOnly) {
   const std::uint32_t before = mine->fieldChanges();
   commit(*files_, *mine, [&] {
     mine->snapshot();
-    ASSERT_EQ(mine->withdraw(1, FynSchema_Db::displayRight), nullptr);
-    ASSERT_EQ(mine->withdraw(2, FynSchema_Db::searchRight), nullptr);
+    FynSchemaElt rights;
+    rights.set(mine->fields().at(1), FynSchema_Db::displayRight);
+    rights.set(mine->fields().at(2), FynSchema_Db::searchRight);
+    mine->withdraw(rights);
   });
   const auto marks = [](const FynSchema_Db& schema) {
     std::string text;

@@ -156,12 +156,6 @@ bool FynSchema_Db::isAllowed(std::size_t field, Right right) const {
   return (withdrawn_.lookup(fields_.at(field)).number() & right) == 0;
 }
 
-VykMsg* FynSchema_Db::withdraw(std::size_t field, Right right) {
-  ++fieldChanges_;
-  const FynSchemaElt& name = fields_.at(field);
-  return withdrawn_.set(name, withdrawn_.lookup(name).number() | right);
-}
-
 bool FynSchema_Db::isMarked(std::size_t field, std::int32_t attribute) const {
   const bool isShown =
       attribute == SCHEMA_KEY_Display || attribute == SCHEMA_KEY_Title || attribute == SCHEMA_KEY_HyperText;

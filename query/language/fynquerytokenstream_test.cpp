@@ -91,7 +91,9 @@ TEST_F(QueryTokens, FieldsAndComparisons) {
        {"1990<date ship > title", "1990 < field:3 SHIP > field:1"},
        {"see <a href=x>the ship</a> <p>sea</p>", "SEE < [A] HREF = X > [THE] SHIP < [A] > < P > SEA < P >"},
        {"Text: <b>, the title\n=====", "TEXT < B > [THE] TITLE = = = = ="}});
-  ASSERT_EQ(schema_->withdraw(2, FynSchema_Db::searchRight), nullptr);
+  FynSchemaElt rights;
+  rights.set(schema_->fields().at(2), FynSchema_Db::searchRight);
+  schema_->withdraw(rights);
   expect({{"whale @all", "WHALE in:1:3:4"}, {"whale @author", "WHALE in"}, {"whale @who", "WHALE in:4"}});
 }
 
