@@ -182,11 +182,10 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynNameCan
   for (const auto& [number, line] : fields) {
     VykMsg* cause = nullptr;
     if (!grants(*line, rightsSearchLine)) {
-      // An index that doesn't know the fields can't leave out one of them.
-      const bool isForAll = schema.indexSize() == FynMemoryIndexer::tiny;
-      for (std::size_t i = 1; i <= schema.fields().count() && !cause; ++i) {
-        if (isForAll || i == number) cause = withdraw(i, FynSchema_Db::searchRight);
-      }
+      cause = withdraw(number, FynSchema_Db::searchRight);
+      // An index that doesn't know the fields can't leave out one of them: all words stand in the first.
+      if (!cause && schema.indexSize() == FynMemoryIndexer::tiny)
+        cause = withdraw(1, FynSchema_Db::searchRight);
     }
     if (!cause && !grants(*line, rightsDisplayLine)) cause = withdraw(number, FynSchema_Db::displayRight);
     if (cause) return cause;

@@ -57,8 +57,10 @@ VykMsg* FynSearcher::collect(const FynQueryExpression& query, FynInterrupt inter
   memoryIsOf_ = database_.indexState();
   FynIndexSource source(database_.index(), database_.languageSystem(), memory_, interrupt);
   FynFieldSet fields = FynSearchedFields(database_.settings());
-  // All words stand in the first field there, also those of the others that are searched.
-  if (database_.schema().indexSize() == FynMemoryIndexer::tiny) {
+  // All words stand in the first field there, also those of the others that are searched. Who may not search
+  // one of these may not search the first.
+  if (database_.schema().indexSize() == FynMemoryIndexer::tiny &&
+      database_.settings().isAllowed(1, FynSchema_Db::searchRight)) {
     for (std::size_t i = 2; i <= database_.settings().fields().count(); ++i)
       fields[1] = fields[1] || fields[i];
   }

@@ -8,7 +8,7 @@ namespace {
 TEST_F(ApiDatabaseTest, FindsWordsOfAllSearchedFieldsInTheSmallestIndex) {
   write("sea.def", "number (DK)\nauthor (DS)\nnotes (DS)\nIndex_Size = TINY\n");
   write("sea.aut", "ann DATABASE ALL WRITE\nbob DATABASE ALL READ\nbob FIELD notes NONE\n");
-  write("letters", "-NUMBER-7\n-AUTHOR-Ahab\n-NOTES-secret\n-ENDDOC-\n");
+  write("letters", "-NUMBER-7\n-AUTHOR-Ahab\n-NOTES-secret 1851\n-ENDDOC-\n");
   sDBSTATtag status{};
   std::string("sea").copy(status.name, sizeof status.name - 1);
   directory_.path("sea").copy(status.path, sizeof status.path - 1);
@@ -20,10 +20,21 @@ TEST_F(ApiDatabaseTest, FindsWordsOfAllSearchedFieldsInTheSmallestIndex) {
   ASSERT_EQ(sCloseDB(status.handle), 1);
   ASSERT_EQ(sOpenDB(environment_, "sea", "bob", 0, &status), 1) << messages();
   sDICTtag word{};
-  for (const char* query : {"secret", "secret @number", "secret @all"}) {
+  for (const char* query : {"secret", "secret @number", "secret @all", "author > 1850"}) {
     EXPECT_EQ(find(status.handle, query), "") << query;
   }
   EXPECT_EQ(sGetDictDB(status.handle, &word), nullptr) << word.word;
+
+  // Meanwhile somebody adds a field.
+  write("sea.def", "number (DK)\nauthor (DS)\nnotes (DS)\ntext (DS)\nIndex_Size = TINY\n");
+  sEnvironment* other = sInit(FYN_RESOURCES, nullptr, directory_.path().c_str(), &client_);
+  sDBSTATtag theirs{};
+  EXPECT_EQ(sAddDBL(other, "sea", directory_.path("sea").c_str(), nullptr), 1);
+  ASSERT_EQ(sOpenDB(other, "sea", "ann", 1, &theirs), 1) << messages();
+  add(theirs.handle, {"letters"});
+  EXPECT_EQ(sQuit(other), 1);
+  EXPECT_EQ(find(status.handle, "secret"), "");
+  EXPECT_EQ(sNumFldDB(status.handle), 4);
 }
 
 TEST_F(ApiDatabaseTest, FindsCompoundWordsWithoutTheirPlaces) {
