@@ -11,9 +11,15 @@ FynClientDatabase::FynClientDatabase(FynEnvironment& environment, const VykStrin
     : iDB(environment, name, path, definitionFile), environment_(environment) {}
 
 FynClientDatabase::~FynClientDatabase() {
+  take();
   if (inTransaction()) abort();
   FynClientDatabase::close();
   environment_.history().forget(this);
+}
+
+bool FynClientDatabase::take() {
+  FynApiCall::take(environment_.user);
+  return FynApiCall::take(user_);
 }
 
 bool FynClientDatabase::open(FynMode mode, const char* password) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/fynapicall.h"
 #include "engine/fyndictionarycursor.h"
 #include "engine/fynfeedback.h"
 #include "engine/fynheirfile.h"
@@ -28,6 +29,9 @@ class FynClientDatabase final : public iDB {
   bool open(FynMode mode, const char* password) override;
   bool create(const FynSchemaElt& settings, const char* password, bool noPageSets) override;
   bool close() override;
+
+  // Keeps it, and its client, for the call that runs. False in a callback of a call that has it.
+  bool take();
 
   // Of an open database.
   FynSearcher& searcher() const { return *searcher_; }
@@ -79,6 +83,7 @@ class FynClientDatabase final : public iDB {
   void replaceHits(VykPointer<FynHitList> hits);
 
   FynEnvironment& environment_;
+  FynApiCall::User user_ = 0;
   std::shared_ptr<FynSearcher> searcher_;
   VykPointer<FynHitList> hits_;
   std::unique_ptr<FynHighlighter> highlighter_;  // for the current hits

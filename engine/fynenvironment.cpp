@@ -15,6 +15,10 @@ namespace {
 
 constexpr std::size_t longestName = 99, longestPath = 239;  // as applications get them
 
+bool isReady(const iDB& database, FynNeeds needs) {
+  return needs == FynNeeds::all ? database.isOpen() : database.hasSettings();
+}
+
 }  // namespace
 
 FynEnvironment::FynEnvironment(const Start& start)
@@ -31,6 +35,7 @@ std::unique_ptr<FynEnvironment> FynEnvironment::create(const Start& start) {
     return nullptr;
   }
   if (!environment->openFiles() || !environment->readList()) return nullptr;
+  FynApiCall::take(environment->user);  // reader libraries get to know it
   FynRegisterReaders(environment.get());
   return environment;
 }
@@ -124,8 +129,8 @@ bool FynEnvironment::reinit() {
   }
   if (!FynDiskCache::reopen(overflow)) return fail(4525);
   // The start of a transaction opens what lies there now.
-  const auto follows = [](const auto& database) { return !database->isOpen() || FynReading(*database); };
-  return std::ranges::all_of(databases_, follows) || fail(9002);
+  const auto follows = [](FynClientDatabase* database) { return bool{FynReading(*database)}; };
+  return std::ranges::all_of(FynMembers(this), follows) || fail(9002);
 }
 
 FynClientDatabase* FynEnvironment::find(std::string_view name) const {
@@ -188,20 +193,28 @@ bool FynEnvironment::writeList() const {
   return false;
 }
 
-FynClientDatabase* FynFindOpenDatabase(sDatabase* handle, FynReadiness isReady) {
+FynClientDatabase* FynFindOpenDatabase(sDatabase* handle, FynNeeds needs) {
   auto* database = dynamic_cast<FynClientDatabase*>(handle);
-  if (database && (database->*isReady)()) return database;
-  VykReportWarning(VykError(FYN_NOT_OPEN, database ? database->name() : VykString()));
-  return nullptr;
+  if (!database || !isReady(*database, needs)) {
+    VykReportWarning(VykError(FYN_NOT_OPEN, database ? database->name() : VykString()));
+    return nullptr;
+  }
+  // Those who only ask take it, too: then nobody closes it before they have their answer.
+  const bool isFree = database->take();
+  return isFree || needs == FynNeeds::settings || FynApiCall::refuse(database->name()) ? database : nullptr;
 }
 
-FynMembers::FynMembers(sDatabase* handle, FynReadiness isReady) {
+FynMembers::FynMembers(sDatabase* handle, FynNeeds needs) {
   if (auto* environment = dynamic_cast<FynEnvironment*>(handle)) {
     isEnvironment_ = true;
     for (const auto& database : environment->databases()) {
-      if ((database.get()->*isReady)()) members_.push_back(database.get());
+      if (!isReady(*database, needs)) continue;
+      members_.push_back(FynFindOpenDatabase(database.get(), needs));
+      if (members_.back()) continue;
+      members_.clear();
+      break;
     }
     return;
   }
-  if (FynClientDatabase* database = FynFindOpenDatabase(handle, isReady)) members_.push_back(database);
+  if (FynClientDatabase* database = FynFindOpenDatabase(handle, needs)) members_.push_back(database);
 }

@@ -34,6 +34,10 @@ class FynEnvironment final : public sEnvironment, public FynClient {
   // Gives the temporary files new names, and lets the open databases see to theirs.
   bool reinit();
 
+  // False, and a message, in a callback of a call that works with this client or its databases.
+  bool isFree() { return FynApiCall::take(user) || FynApiCall::refuse({}); }
+  FynApiCall::User user = 0;
+
   FynHistoryList& history() { return *history_; }
 
   // The databases that this client knows by name, in their order.
@@ -67,17 +71,18 @@ class FynEnvironment final : public sEnvironment, public FynClient {
 };
 
 // What a function needs of a database: all of it, or no more than the settings. These are there already when
-// formats are told that it is opened, and still when they are told that it is closed.
-using FynReadiness = bool (iDB::*)() const;
+// formats are told that it is opened, and still when they are told that it is closed; and callbacks may have
+// them while a call is at work on the rest.
+enum class FynNeeds { all, settings };
 
-// Null, and a message, for a closed database and for what is none.
-FynClientDatabase* FynFindOpenDatabase(sDatabase* handle, FynReadiness isReady = &iDB::isOpen);
+// Null, and a message, for a closed database, for one that another call has, and for what is none.
+FynClientDatabase* FynFindOpenDatabase(sDatabase* handle, FynNeeds needs = FynNeeds::all);
 
 // The databases behind a handle: the one, or all open ones of an environment. None, and a message, for
-// anything else.
+// anything else, and where another call has one of them.
 class FynMembers {
  public:
-  explicit FynMembers(sDatabase* handle, FynReadiness isReady = &iDB::isOpen);
+  explicit FynMembers(sDatabase* handle, FynNeeds needs = FynNeeds::all);
 
   bool isEnvironment() const { return isEnvironment_; }
   std::size_t size() const { return members_.size(); }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/fyndictionarycursor.h"
+#include "engine/fynenvironment.h"
 #include "platform/fynhost.h"
 
 std::unique_ptr<FynFuzzyWords> FynFuzzyWords::create(FynSearcher& searcher, std::string_view text,
@@ -55,7 +56,7 @@ bool FynFuzzyWords::fetch(std::int32_t count) {
   const auto have = static_cast<std::int32_t>(words_.size());
   if (count <= have || isComplete_) return true;
   iDB* const database = database_.lock().get();
-  if (!database) return false;
+  if (!database || !FynFindOpenDatabase(database)) return false;
   std::int64_t most = count;
   if (chunk_ > 0) most = have + (most - have + chunk_ - 1) / chunk_ * chunk_;
   if (limit_ > 0) most = std::min<std::int64_t>(most, limit_);

@@ -1,9 +1,9 @@
 #include "engine/fynhighlighter.h"
 
 #include "documents/framework/fynrecordclass.h"
+#include "engine/fynenvironment.h"
 #include "query/evaluation/fynfieldset.h"
 #include "query/results/fyntextsource.h"
-#include "resources/fyn.h"
 
 VykMsg* FynHighlighter::create(FynSearcher& searcher, std::string_view query, bool keepStopWords,
                                std::unique_ptr<FynHighlighter>& highlighter) {
@@ -44,9 +44,7 @@ const FynHighlighter::Highlights* FynHighlighter::inFile(std::string_view name,
 }
 
 iDB* FynHighlighter::openDatabase() const {
-  iDB* const database = database_.lock().get();
-  if (!database) VykReportWarning(VykError(FYN_NOT_OPEN, ""));
-  return database;
+  return FynFindOpenDatabase(database_.lock().get());
 }
 
 // After a failure there is nothing, and the next call tries again.

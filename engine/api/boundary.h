@@ -24,6 +24,7 @@ void FynPut(char (&target)[size], std::string_view text) {
 // Runs a function. Only missing memory throws here; then the result is `failure`.
 template <typename Result, typename Function>
 Result FynCall(Result failure, Function&& function) noexcept {
+  const FynApiCall call;
   try {
     return function();
   } catch (const std::exception&) {
@@ -59,8 +60,12 @@ Result FynWithEnvironment(sEnvironment* handle, Result failure, Function&& funct
   return FynCall(failure, [&]() -> Result {
     // It may be a database that was cast.
     auto* environment = dynamic_cast<FynEnvironment*>(reinterpret_cast<sDatabase*>(handle));
-    if (!environment) VykReportWarning(VykError(FYN_NO_CLIENT));
-    return environment ? function(*environment) : failure;
+    if (!environment) {
+      VykReportWarning(VykError(FYN_NO_CLIENT));
+      return failure;
+    }
+    FynApiCall::take(environment->user);
+    return function(*environment);
   });
 }
 
@@ -76,9 +81,10 @@ Result FynWithWords(sDatabase* handle, Result failure, Function&& function) noex
 }
 
 template <typename Result, typename Function>
-Result FynWithDatabase(sDatabase* handle, Result failure, Function&& function) noexcept {
+Result FynWithDatabase(sDatabase* handle, Result failure, Function&& function,
+                       FynNeeds needs = FynNeeds::all) noexcept {
   return FynCall(failure, [&]() -> Result {
-    FynClientDatabase* database = FynFindOpenDatabase(handle);
+    FynClientDatabase* database = FynFindOpenDatabase(handle, needs);
     return database ? function(*database) : failure;
   });
 }

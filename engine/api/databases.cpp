@@ -21,13 +21,22 @@ FynClientDatabase* next(FynEnvironment& environment) {
   return environment.databases()[static_cast<std::size_t>(at)].get();
 }
 
+// By its name, to be opened or closed; null when there is none, and where another call has it.
+FynClientDatabase* take(const FynEnvironment& environment, const char* name) {
+  FynClientDatabase* database = name ? environment.find(name) : nullptr;
+  return database && (database->take() || FynApiCall::refuse(name)) ? database : nullptr;
+}
+
 bool fillStatus(FynClientDatabase& database, sDBSTATtag& status) {
+  const bool isOurs = database.take();
   status = {};
   status.handle = &database;
   status.errorHandler = &database.handler();
   FynPut(status.name, database.name());
   FynPut(status.path, database.givenPath());
-  status.numDocuments = static_cast<int>(database.numDocuments());
+  // To begin a transaction may open other files, which another call doesn't expect.
+  status.numDocuments =
+      static_cast<int>(isOurs || !database.isOpen() ? database.numDocuments() : database.locations().count());
   status.fieldLimit = 255;
   status.isOpen = database.isOpen();
   status.noPageSets = database.noPageSets();
@@ -106,7 +115,7 @@ int sAddDBL(sEnvironment* handle, const char* name, const char* path, const char
 
 int sDelDBL(sEnvironment* handle, const char* name) {
   return FynWithEnvironment(handle, 0, [&](FynEnvironment& environment) {
-    FynClientDatabase* database = name ? environment.find(name) : nullptr;
+    FynClientDatabase* database = take(environment, name);
     return int{database && database->name() == name && database->close() && environment.remove(database)};
   });
 }
@@ -126,7 +135,7 @@ int sOpenDB(sEnvironment* handle, const char* name, const char* password, int mo
       if (!password) status->handle = &environment;
       return int{!password};
     }
-    FynClientDatabase* database = environment.find(name);
+    FynClientDatabase* database = take(environment, name);
     return int{database && database->open(static_cast<FynMode>(mode), password) &&
                fillStatus(*database, *status)};
   });
@@ -143,6 +152,7 @@ int sCreateDB(sEnvironment* handle, const char* password, sDBSTATtag* status) {
     }
     FynClientDatabase* database = environment.add(name, path.empty() ? name : path, "");
     if (!database) return 0;
+    database->take();
     const bool isMade = FynCall(false, [&] {
       FynSchemaElt settings;
       // A definition file may say it too.
@@ -174,7 +184,7 @@ int sGetStatDB(sDatabase* handle, sDBSTATtag* status) {
 
 int sModDB(sDatabase* handle, const sDBSTATtag* status) {
   return FynCall(0, [&] {
-    FynClientDatabase* database = FynFindOpenDatabase(handle, &iDB::hasSettings);
+    FynClientDatabase* database = FynFindOpenDatabase(handle, FynNeeds::settings);
     if (!database || !status) return 0;
     if (status->queryStemming != 0 && status->queryStemming != 1) {
       database->handler().internal(1336, status->queryStemming);
@@ -190,7 +200,7 @@ int sModDB(sDatabase* handle, const sDBSTATtag* status) {
 
 int sDelIndexDB(sEnvironment* handle, const char* name) {
   return FynWithEnvironment(handle, 0, [&](FynEnvironment& environment) {
-    FynClientDatabase* database = name ? environment.find(name) : nullptr;
+    FynClientDatabase* database = take(environment, name);
     return int{database && database->deleteFiles()};
   });
 }

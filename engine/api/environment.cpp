@@ -50,6 +50,7 @@ sEnvironment* sInit(const char* libraryDirectory, const char* listFile, const ch
 
 int sQuit(sEnvironment* handle) {
   return FynWithEnvironment(handle, 0, [](FynEnvironment& environment) {
+    if (!environment.isFree()) return 0;
     const bool releases = FynSystemYes(releasesMemoryLine);
     delete &environment;
     qoAllocStop(releases);
@@ -73,6 +74,7 @@ int sModEnv(sEnvironment* handle, const sINITtag* client) {
 
 int sReinitEnv(sEnvironment* handle) {
   return FynWithEnvironment(handle, 0, [](FynEnvironment& environment) {
+    if (!environment.isFree()) return 0;
     if (environment.reinit()) return 1;
     environment.handler().internal(4522);
     return 0;

@@ -30,7 +30,7 @@ int withFields(sDatabase* handle, std::int32_t message, Function&& function) noe
       sMessage(fynInternal, message);
       return 0;
     }
-    FynClientDatabase* best = withMostFields(FynMembers(handle, &iDB::hasSettings));
+    FynClientDatabase* best = withMostFields(FynMembers(handle, FynNeeds::settings));
     return best ? function(*best) : 0;
   });
 }
@@ -169,7 +169,7 @@ int sModFldDB(sDatabase* handle, const sFLDtag* field) {
   return FynCall(0, [&] {
     if (!handle) sMessage(fynInternal, 2694);
     if (!handle || !field) return 0;
-    const FynMembers members(handle, &iDB::hasSettings);
+    const FynMembers members(handle, FynNeeds::settings);
     FynClientDatabase* asked = withMostFields(members);
     return members.sum([&](FynClientDatabase& member) {
       const std::int32_t number = &member == asked ? field->number : sameField(*asked, field->number, member);
@@ -189,6 +189,6 @@ int sSetOptDB(sDatabase* handle, const char* option) {
   return FynCall(0, [&] {
     if (!option) return 0;
     const auto set = [option](FynClientDatabase& member) { return int{setOption(member, option)}; };
-    return FynMembers(handle, &iDB::hasSettings).sum(set) > 0 ? 1 : 0;
+    return FynMembers(handle, FynNeeds::settings).sum(set) > 0 ? 1 : 0;
   });
 }

@@ -18,8 +18,9 @@ extern "C" {
  * The library begins with sInit and ends with sQuit. In between, a database is found by its name in the list
  * of the client, opened, searched and read; documents go in and out in transactions. examples/ shows it all.
  *
- * A callback may ask the library, too, but not search, read or close the database that the running call works
- * on.
+ * A callback may call the library, too. Of a database that the running call works on it gets the status, the
+ * fields, the options, the words and the counts of the transaction; all else fails there, and so do sQuit,
+ * sReinitEnv and sFreeHitsHistory for the client.
  *
  * Functions return 1 for success and 0 for a failure where nothing else is said. What went wrong, and with
  * which file, goes to the callbacks. Handles that are null, closed or of another kind are failures too.
@@ -61,8 +62,8 @@ struct sSTORAGEKEYtag {
 /*
  * Documents of your own format, wherever they are. The descriptor says what the format is; `context` is
  * yours, and comes first in each call. startup, shutdown and release may be null. In startup, shutdown and
- * keySizes the database isn't open: it answers only for its status, fields, options and words. None of these
- * functions may call sQuit.
+ * keySizes the database isn't open: it answers only for its status, fields, options and words. When release is
+ * called nothing is left to ask.
  */
 typedef struct FynHandlerRecordDescriptor {
   void* context;
@@ -129,7 +130,7 @@ typedef struct sINITtag {
  */
 sEnvironment* sInit(const char* libraryDirectory, const char* listFile, const char* temporaryDirectory,
                     sINITtag* client);
-/* Aborts open transactions, closes all databases and ends the client. Always 1. */
+/* Aborts open transactions, closes all databases and ends the client. Always 1 outside of callbacks. */
 int sQuit(sEnvironment* environment);
 /* Changes the callbacks, defSearchOp (0 to 4) and queryStemming. */
 int sModEnv(sEnvironment* environment, const sINITtag* client);

@@ -5,9 +5,9 @@
 #include "engine/api/boundary.h"
 #include "engine/fynhighlighter.h"
 
-// The handle of the application.
+// The handle of the application. Who uses it shares the highlighter, as callbacks may free the handle.
 struct sHighlighter {
-  std::unique_ptr<FynHighlighter> highlighter;
+  std::shared_ptr<FynHighlighter> highlighter;
 };
 
 namespace {
@@ -121,7 +121,8 @@ int sGetDocHighlights(sHighlighter* handle, int docid, int flags, sHIGHLIGHTtag*
                       int most) {
   return FynCall(-1, [&] {
     if (!handle) return -1;
-    const auto* found = handle->highlighter->inDocument(docid, optionsOf(flags));
+    const std::shared_ptr<FynHighlighter> highlighter = handle->highlighter;
+    const auto* found = highlighter->inDocument(docid, optionsOf(flags));
     return copyPart(found, target, first, most, highlightOf);
   });
 }
@@ -130,7 +131,8 @@ int sGetFileHighlights(sHighlighter* handle, const char* file, int flags, sHIGHL
                        int most) {
   return FynCall(-1, [&] {
     if (!handle || !file) return -1;
-    const auto* found = handle->highlighter->inFile(file, optionsOf(flags | displaysAllFlag), first == 0);
+    const std::shared_ptr<FynHighlighter> highlighter = handle->highlighter;
+    const auto* found = highlighter->inFile(file, optionsOf(flags | displaysAllFlag), first == 0);
     return copyPart(found, target, first, most, highlightOf);
   });
 }

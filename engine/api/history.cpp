@@ -100,7 +100,7 @@ int sUpdHistory(sEnvironment* handle, const sHISTORYtag* entry) {
 
 int sFreeHitsHistory(sEnvironment* handle, int number) {
   return FynWithEnvironment(handle, 0, [number](FynEnvironment& environment) {
-    FynHitList* hits = environment.history().entry(number);
+    FynHitList* hits = environment.isFree() ? environment.history().entry(number) : nullptr;
     if (hits) hits->releaseHits();
     return int{hits != nullptr};
   });

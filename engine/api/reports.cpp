@@ -37,13 +37,15 @@ int sStuffDB(sDatabase* handle) {
 
 int sCompareDB(sDatabase* firstHandle, sDatabase* secondHandle, int options) {
   constexpr int listsWords = 2;
-  return FynWithReading(firstHandle, 1, [&](FynClientDatabase& first) {
-    return FynWithReading(secondHandle, 1, [&](FynClientDatabase& second) {
-      if (!mayReport(first) || !mayReport(second)) return 1;
-      VykMsg* cause = FynIndexComparison(first, second).compare((options & listsWords) != 0);
-      VykReportTrouble(cause);
-      return int{cause != nullptr};
-    });
+  return FynCall(1, [&] {
+    FynClientDatabase* first = FynFindOpenDatabase(firstHandle);
+    FynClientDatabase* second = first ? FynFindOpenDatabase(secondHandle) : nullptr;
+    if (!second) return 1;
+    const FynReading firstReading(*first), secondReading(*second);
+    if (!firstReading || !secondReading || !mayReport(*first) || !mayReport(*second)) return 1;
+    VykMsg* cause = FynIndexComparison(*first, *second).compare((options & listsWords) != 0);
+    VykReportTrouble(cause);
+    return int{cause != nullptr};
   });
 }
 

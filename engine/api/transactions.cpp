@@ -44,18 +44,21 @@ int sCommitTransDB(sTRANStag* handle, sTRANSSTATtag* counts) {
 
 int sAbortTransDB(sTRANStag* handle) {
   if (!handle) return 0;
-  const std::unique_ptr<sTRANStag> transaction(handle);
-  return FynWithDatabase(handle->db, 0, [](FynClientDatabase& database) { return int{database.abort()}; });
+  return FynWithDatabase(handle->db, 0, [handle](FynClientDatabase& database) {
+    const std::unique_ptr<sTRANStag> transaction(handle);
+    return int{database.abort()};
+  });
 }
 
 int sStatTransDB(sTRANStag* handle, sTRANSSTATtag* counts) {
   if (!handle || !counts) return handle != nullptr;
-  return FynWithDatabase(handle->db, 0, [&](FynClientDatabase& database) {
+  const auto tell = [&](FynClientDatabase& database) {
     counts->code = handle->code;
     counts->state = handle->state;
     count(database, *counts);
     return 1;
-  });
+  };
+  return FynWithDatabase(handle->db, 0, tell, FynNeeds::settings);
 }
 
 int sRecoverAbortDB(sDatabase* handle) {

@@ -6,8 +6,9 @@
 #include "engine/fynfuzzywords.h"
 #include "platform/qostring.h"
 
+// Who uses it shares the words, as callbacks may free the handle.
 struct sFuzzyList {
-  std::unique_ptr<FynFuzzyWords> words;
+  std::shared_ptr<FynFuzzyWords> words;
 };
 
 namespace {
@@ -128,7 +129,8 @@ int sNumFuzzyListDB(sFuzzyList* list, int* count) {
 int sSeekFuzzyListDB(sFuzzyList* list, int whence, int offset) {
   return FynCall(-1, [&] {
     if (!list) return -1;
-    FynFuzzyWords& words = *list->words;
+    const std::shared_ptr<FynFuzzyWords> shared = list->words;
+    FynFuzzyWords& words = *shared;
     const auto count = [&words] { return static_cast<std::int32_t>(words.words().size()); };
     const std::int64_t from = whence == QOSEEK_CUR ? words.cursor : whence == QOSEEK_END ? count() : 0;
     const auto wanted = static_cast<std::int32_t>(std::clamp<std::int64_t>(from + offset, 0, INT32_MAX));
@@ -144,7 +146,8 @@ int sSeekFuzzyListDB(sFuzzyList* list, int whence, int offset) {
 int sGetFuzzyListDB(sFuzzyList* list, sWORDtag* word) {
   return FynCall(0, [&] {
     if (!list || !word) return 0;
-    FynFuzzyWords& words = *list->words;
+    const std::shared_ptr<FynFuzzyWords> shared = list->words;
+    FynFuzzyWords& words = *shared;
     if (words.chunk() > 0) words.fetch(words.cursor + 1);
     const auto at = static_cast<std::size_t>(words.cursor);
     if (at >= words.words().size()) return 0;
