@@ -192,8 +192,8 @@ VykPointer<FynSchema_Db> iDB::makeSchema(FynPageManager* pages) {
 }
 
 VykMsg* iDB::ownSettings(FynSchemaElt& settings) {
-  const VykPointer<FynSchema_Db> schema = open_ ? open_->schema : makeSchema(nullptr);
-  VykMsg* cause = open_ ? nullptr : schema->load({}, FynSchema_Db::openReadOnly);
+  const VykPointer<FynSchema_Db> schema = hasSettings() ? open_->schema : makeSchema(nullptr);
+  VykMsg* cause = hasSettings() ? nullptr : schema->load({}, FynSchema_Db::openReadOnly);
   settings = schema->root();
   return cause;
 }

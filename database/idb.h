@@ -84,7 +84,7 @@ class iDB : public FynDatabaseInfo {
   bool hasSettings() const override { return open_ && open_->languageSystem; }
   bool isWritable() const { return isOpen() && open_->mode == fynWrite; }
   bool hasAccessFile() const;
-  bool noPageSets() const { return open_ && open_->main->noPageSets(); }
+  bool noPageSets() const { return hasSettings() && open_->main->noPageSets(); }
   // The settings that the database has for itself; of a closed one those of its definition file.
   VykMsg* ownSettings(FynSchemaElt& settings);
   // Of a closed one as it was when it was open last.

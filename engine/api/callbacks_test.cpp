@@ -199,6 +199,17 @@ TEST_F(Callbacks, AreToldOnceOfARefusal) {
   EXPECT_LT(told, 10);
 }
 
+// What is only half open can be asked for, too.
+TEST_F(Callbacks, GetTheStatusOfADatabaseThatCannotBeOpened) {
+  static sDBSTATtag status{};
+  questions = {{"sFindDBL", [] { return sFindDBL(environment, "sea", &status) == 1; }}};
+  ASSERT_EQ(sAddDBL(environment, "sea", directory_.path("sea").c_str(), nullptr), 1);
+  for (const char* file : {"", "no database"}) {
+    if (*file) write("sea.db", file);
+    EXPECT_EQ(sOpenDB(environment, "sea", nullptr, 0, &status), 0);
+  }
+}
+
 // Whoever reads a line began before the files were replaced; his format asks for the status meanwhile.
 TEST_F(Callbacks, KeepTheDocumentThatIsRead) {
   static sDBSTATtag status{};
