@@ -131,6 +131,7 @@ TEST_F(Callbacks, LeaveAloneWhatTheirCallWorksOn) {
       {"sGetDocHighlights", [] { return sGetDocHighlights(highlighter, 1, 0, nullptr, 0, 0) == -1; }},
       {"sFindFuzzyWordsDB", [] { return !sFindFuzzyWordsDB(sea, "whale", 1, 1); }},
       {"sVerifyDB", [] { return sVerifyDB(sea, sVerifyWords, nullptr, 0, 1) == 2; }},
+      {"sDumpDB", [] { return sDumpDB(sea, 0) == 0; }},
       {"sCompareDB", [] { return sCompareDB(land, sea, 0) == 1; }},
       // These are answered.
       {"sFindDBL", [] { return sFindDBL(environment, "land", &status) == 1 && status.numDocuments == 1; }},

@@ -50,7 +50,7 @@ int sCompareDB(sDatabase* firstHandle, sDatabase* secondHandle, int options) {
 }
 
 int sDumpDB(sDatabase* handle, int level) {
-  return FynWithReading(handle, 1, [&](FynClientDatabase& database) {
+  return FynWithReading(handle, 0, [&](FynClientDatabase& database) {
     if (!mayReport(database)) return 0;
     FynDumpIndex(database, level);
     return 1;
