@@ -74,22 +74,21 @@ FynView createIndexContents(FynErrorHandler* handler, const FynView& lower) {
 constexpr struct {
   const char *name, *pairs, *protocolOn;
   FynGenericViewFactory::CreateFunction create;
-  std::int32_t failure;
 } views[] = {
     {"Fyn_TextLines_TextLines_Hypertext", "FYN_TEXT_LINES_PROTOCOL/FYN_HYPER_POL",
-     FynTextLinesMixin::PROTOCOL, createView<createReferences>, 4279},
+     FynTextLinesMixin::PROTOCOL, createView<createReferences>},
     {"Fyn_IndxCntnts_VykRcrd_IndxFlds", "FYN_INDEX_PROTOCOL/FYN_INDEX_POL", FynVykRecordMixin::PROTOCOL,
-     createView<createIndexContents>, 4267},
+     createView<createIndexContents>},
     {"Fyn_TextLines_TextLines_Indexable", "FYN_TEXT_LINES_PROTOCOL/FYN_INDEX_POL",
-     FynTextLinesMixin::PROTOCOL, createView<createFieldLines<&FynField::indexed>>, 4268},
+     FynTextLinesMixin::PROTOCOL, createView<createFieldLines<&FynField::indexed>>},
     {"Fyn_TextLines_TextLines_Summary", "FYN_TEXT_LINES_PROTOCOL/FYN_TITLE_POL", FynTextLinesMixin::PROTOCOL,
-     createView<createTitles>, 4269},
+     createView<createTitles>},
     {"Fyn_TextLines_TextLines_Expand", "FYN_TEXT_LINES_PROTOCOL/FYN_EXPAND_POL", FynTextLinesMixin::PROTOCOL,
-     createView<createFieldLines<&FynField::display>>, 4270},
+     createView<createFieldLines<&FynField::display>>},
     {"Fyn_TextLines_TextLines_Display", "FYN_TEXT_LINES_PROTOCOL/FYN_DISP_POL", FynTextLinesMixin::PROTOCOL,
-     createView<createFieldLines<&FynField::display>>, 4270},
+     createView<createFieldLines<&FynField::display>>},
     {"FYN_TEXTLIN_VYKREC_TRANSDUCER", "FYN_TEXT_LINES_PROTOCOL/FYN_ASCII_POL", FynVykRecordMixin::PROTOCOL,
-     createView<createRecordLines>, 4271},
+     createView<createRecordLines>},
 };
 
 template <typename Class>
@@ -101,13 +100,12 @@ FynRecordClass* make(FynErrorHandler* handler) {
 constexpr struct {
   const char* name;
   FynRecordClass* (*make)(FynErrorHandler*);
-  std::int32_t failure;
 } formats[] = {
-    {FynAsciiRecord::NAME, make<FynFileFormat<FynAsciiRecord>>, 4264},
-    {FynStddoc::NAME, make<FynStddocFormat>, 4266},
-    {FynVykUniversalRecordFactory::NAME, make<FynVykUniversalRecordFactory>, 4266},
-    {FynWordPerfect5_1::NAME, make<FynFileFormat<FynWordPerfect5_1>>, 4266},
-    {FynMSWord::NAME, make<FynFileFormat<FynMSWord>>, 4266},
+    {FynAsciiRecord::NAME, make<FynFileFormat<FynAsciiRecord>>},
+    {FynStddoc::NAME, make<FynStddocFormat>},
+    {FynVykUniversalRecordFactory::NAME, make<FynVykUniversalRecordFactory>},
+    {FynWordPerfect5_1::NAME, make<FynFileFormat<FynWordPerfect5_1>>},
+    {FynMSWord::NAME, make<FynFileFormat<FynMSWord>>},
 };
 
 // The libraries that are in use.
@@ -165,13 +163,10 @@ void FynRegisterReaders(sEnvironment* environment) {
   if (clients().size() > 1) return;
   const VykString wanted = FynSystemString(formatsLine);
   for (const auto& format : formats) {
-    if (wanted.find(format.name) != VykString::npos && !format.make(handler))
-      handler->internal(format.failure);
+    if (wanted.find(format.name) != VykString::npos) format.make(handler);
   }
   for (const auto& view : views) {
-    if (!new FynGenericViewFactory(handler, view.name, view.pairs, view.protocolOn, view.create)) {
-      handler->internal(view.failure);
-    }
+    new FynGenericViewFactory(handler, view.name, view.pairs, view.protocolOn, view.create);
   }
   loadReaderLibraries(environment);
 }

@@ -100,6 +100,7 @@ int sRegisterRecHandler(sEnvironment* handle, const FynHandlerRecordDescriptor* 
         !callbacks->rawSize) {
       return 0;
     }
-    return int{new FynHandlerRecordClass(&environment.handler(), *descriptor, *callbacks) != nullptr};
+    new FynHandlerRecordClass(&environment.handler(), *descriptor, *callbacks);
+    return 1;
   });
 }
