@@ -139,6 +139,12 @@ TEST_F(Callbacks, LeaveAloneWhatTheirCallWorksOn) {
       {"sNumFldDB", [] { return sNumFldDB(sea) == 1; }},
       {"sStopWordDB", [] { return sStopWordDB(sea, "THE", 3) == 1; }},
       {"sStatTransDB", [] { return !transaction || sStatTransDB(transaction, &counts) == 1; }},
+      {"sQuit elsewhere",
+       [] {
+         sINITtag own{};
+         own.version = FYN24B_VERSION;
+         return sQuit(sInit(FYN_RESOURCES, nullptr, "/tmp", &own)) == 1;
+       }},
       {"sSearchDB elsewhere", [] { return sSearchDB(land, "whale", 0) == 1; }},
   };
   ASSERT_EQ(make("sea"), sea);
