@@ -68,10 +68,10 @@ class Callbacks : public ApiDatabaseTest {
       nullptr,
       "letters",
       [](void*, sDatabase* database) {
-        sea = database;
+        if (!isAsking) sea = database;
         return ask("startup", 1);
       },
-      [](void*, sDatabase*) { return ask("shutdown", 1); },
+      [](void*, sDatabase* database) { return database == sea ? ask("shutdown", 1) : 1; },
       [](void*, sDatabase*, sSTORAGEKEYtag*) { return ask("keySizes", 1); },
       [](void*, sDatabase*, sSTORAGEKEYtag* found, int) {
         return ask("canInstantiate", std::strcmp(found->cntnr, "box") == 0 ? 3 * keys(found) : 0);
@@ -98,6 +98,7 @@ class Callbacks : public ApiDatabaseTest {
 TEST_F(Callbacks, LeaveAloneWhatTheirCallWorksOn) {
   static sDBSTATtag status{};
   static sTRANSSTATtag counts{};
+  static sINITtag client = client_;
   static int number = 0, order = 1;
   static char line[256];
   questions = {
@@ -139,6 +140,12 @@ TEST_F(Callbacks, LeaveAloneWhatTheirCallWorksOn) {
       {"sNumFldDB", [] { return sNumFldDB(sea) == 1; }},
       {"sStopWordDB", [] { return sStopWordDB(sea, "THE", 3) == 1; }},
       {"sStatTransDB", [] { return !transaction || sStatTransDB(transaction, &counts) == 1; }},
+      {"sModEnv", [] { return sModEnv(environment, &client) == 1; }},
+      {"sClearHistory", [] { return sClearHistory(environment) == 1; }},
+      {"sAddDBL", [] { return sAddDBL(environment, "boat", nullptr, nullptr) == 1; }},
+      {"sDelDBL elsewhere", [] { return sDelDBL(environment, "boat") == 1; }},
+      {"sCloseDB elsewhere", [] { return sCloseDB(land) == 1; }},
+      {"sOpenDB elsewhere", [] { return sOpenDB(environment, "land", nullptr, 0, &status) == 1; }},
       {"sQuit elsewhere",
        [] {
          sINITtag own{};
@@ -179,6 +186,26 @@ TEST_F(Callbacks, LeaveAloneWhatTheirCallWorksOn) {
        {"internal", "warning", "information", "interrupt", "startup", "shutdown", "keySizes",
         "canInstantiate", "open", "keys", "remove", "read", "size", "rawRead", "close"})
     EXPECT_TRUE(asked.contains(kind)) << kind;
+}
+
+TEST_F(Callbacks, LeaveAloneADatabaseThatEndsWithItsClient) {
+  static int result = 0;
+  sea = make("sea");
+  add(sea, {"box"});
+  ASSERT_EQ(sSeekToDocDB(sea, 1, nullptr), 1);
+  transaction = sStartTransDB(sea, 1, &result);
+  ASSERT_EQ(sAddFileDB(transaction, "box"), 1);
+  questions = {
+      {"sQuit", [] { return sQuit(environment) == 0; }},
+      {"sCloseDB", [] { return sCloseDB(sea) == 0; }},
+      {"sAbortTransDB", [] { return sAbortTransDB(transaction) == 0; }},
+      {"sSearchDB", [] { return sSearchDB(sea, "whale", 0) == -1; }},
+      {"sSeekToDocDB", [] { return sSeekToDocDB(sea, 1, nullptr) == 0; }},
+  };
+  EXPECT_EQ(sQuit(std::exchange(environment_, nullptr)), 1);
+  EXPECT_TRUE(asked.contains("close"));
+  EXPECT_TRUE(asked.contains("shutdown"));
+  delete std::exchange(transaction, nullptr);  // its handle stays
 }
 
 // As when the user closes a window whose text is just being marked.
