@@ -1,7 +1,11 @@
 // Searches through the whole C API, ranked, up to the tenth hit, beside the same in SQLite's full-text index;
 // and what else an application does all day.
+#include <algorithm>
 #include <benchmark/benchmark.h>
+#include <chrono>
 #include <memory>
+#include <ratio>
+#include <vector>
 
 #include "benchmarks/benchdatabase.h"
 
@@ -120,20 +124,43 @@ BENCHMARK(readLinesC)->Name("Document/lines/fgets")->Unit(benchmark::kMicrosecon
 const std::string smallText =
     "A letter of a few words about nothing in particular, to be found again soon.\n";
 
+// Who waits for a commit notices the slowest one.
+template <typename Commit>
+void measureEach(benchmark::State& state, Commit&& commit) {
+  using Clock = std::chrono::steady_clock;
+  std::vector<double> times;
+  for (auto _ : state) {
+    const auto start = Clock::now();
+    commit();
+    times.push_back(std::chrono::duration<double, std::micro>(Clock::now() - start).count());
+  }
+  std::ranges::sort(times);
+  state.counters["median"] = times[times.size() / 2];
+  state.counters["slowest"] = times.back();
+}
+
 void commit(benchmark::State& state) {
   const TemporaryDirectory directory;
   const std::string file = directory.write("letter.txt", smallText);
   library();
-  for (auto _ : state) {
+  measureEach(state, [&] {
     change(library().database, [&](sTRANStag* transaction) { sAddFileDB(transaction, file.c_str()); });
-  }
+  });
 }
-BENCHMARK(commit)->Name("Commit/one small document")->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(commit)
+    ->Name("Commit/one small document")
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime()
+    ->Iterations(2000);
 
 void commitFts5(benchmark::State& state) {
   int number = 1'000'000;
-  for (auto _ : state) library().fts.insert(++number, smallText);
+  measureEach(state, [&] { library().fts.insert(++number, smallText); });
 }
-BENCHMARK(commitFts5)->Name("Commit/one small document/FTS5")->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(commitFts5)
+    ->Name("Commit/one small document/FTS5")
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime()
+    ->Iterations(2000);
 
 }  // namespace
