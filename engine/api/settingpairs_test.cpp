@@ -42,36 +42,33 @@ const std::vector<Settings> choices = {
     {"page sets", "no page sets"}};
 
 std::vector<Settings> allPairs(std::mt19937& random) {
+  std::set<std::pair<std::string, std::string>> missing;
+  for (const Settings& some : choices) {
+    for (const std::string& one : some) {
+      for (const Settings& others : choices) {
+        for (const std::string& other : others) missing.emplace(one, &some == &others ? one : other);
+      }
+    }
+  }
   std::vector<Settings> all;
-  std::set<std::set<std::string>> met;
   std::vector<std::size_t> order(choices.size());
   std::iota(order.begin(), order.end(), 0);
-  const auto isNew = [&](const std::string& one, const std::string& other) {
-    return !one.empty() && !other.empty() && !met.contains({one, other});
-  };
-  // Leaves what is chosen, and takes for the rest what meets the most others for the first time.
-  const auto complete = [&](Settings settings) {
+  while (!missing.empty()) {
+    const auto pair = *missing.begin();
+    Settings& settings = all.emplace_back(choices.size());
     std::ranges::shuffle(order, random);
     for (const std::size_t i : order) {
-      if (!settings[i].empty()) continue;
-      settings[i] = *std::ranges::max_element(choices[i], {}, [&](const std::string& value) {
-        return std::ranges::count_if(settings, std::bind_front(isNew, value));
-      });
+      // How many of those that are chosen it meets for the first time.
+      const auto gain = [&](const std::string& value) {
+        if (value == pair.first || value == pair.second) return std::ssize(choices);
+        return std::ranges::count_if(settings, [&](const std::string& other) {
+          return missing.contains({value, other});
+        });
+      };
+      settings[i] = *std::ranges::max_element(choices[i], {}, gain);
     }
     for (const std::string& one : settings) {
-      for (const std::string& other : settings) met.insert({one, other});
-    }
-    all.push_back(settings);
-  };
-  for (std::size_t i = 0; i < choices.size(); ++i) {
-    for (std::size_t j = 0; j < i; ++j) {
-      for (const std::string& one : choices[i]) {
-        for (const std::string& other : choices[j]) {
-          Settings settings(choices.size());
-          settings[i] = one, settings[j] = other;
-          if (isNew(one, other)) complete(settings);
-        }
-      }
+      for (const std::string& other : settings) missing.erase({one, other});
     }
   }
   return all;
@@ -89,8 +86,8 @@ const std::pair<int, std::vector<const char*>> queries[] = {
     {nothing, {"whale", "white whale", "whales or ships", "whale not white", "not whale", "*", "t\xfcr"}},
     {nothing, {"baleine", "00042", "the", "der", "sea#", "Q_2 ship"}},
     {words, {"~whale", "harp*", "sh?ip", "whale%"}},
-    {places, {"white adj whale", "white-whale", "whale w/4 ship", "ship near/3 whale", "sea! whale"}},
-    {places | words, {"\"white whale\""}},
+    {places, {"white adj whale", "white-whale", "whale w/4 ship", "ship near/3 whale"}},
+    {places | words, {"\"white whale\"", "sea! whale"}},
     {paragraphs, {"whale same ship", "whale notsame ship"}},
     {fields, {"ahab @author", "ahab @text", "year = 1851", "1840 <= year < 1850 whale", "42 @number"}},
     {fields | words, {"author >= p"}}};
@@ -168,32 +165,29 @@ class SettingPairs : public ApiDatabaseTest {
     return file;
   }
   void add(int first, int last) {
-    for (int id = first; id <= last; ++id) {
-      writeLetter(id);
-      sSTORAGEKEYtag keys = keysOf(id);
-      if (is("own format")) check(sAddRecordDB(transaction_, &keys));
-      if (is("marked texts") || is("plain texts")) check(sAddFileDB(transaction_, put(keys.cntnr, id, id)));
+    for (int id = first; id <= last; ++id) writeLetter(id);
+    if (is("one file")) {
+      const auto addInto = is("key") ? sAddFileIntoByKeyDB : sAddIntoFileDB;
+      return check(addInto(transaction_, "all", put("new", first, last)));
     }
-    if (is("one file"))
-      check((is("key") ? sAddFileIntoByKeyDB : sAddIntoFileDB)(transaction_, "all", put("new", first, last)));
+    for (int id = first; id <= last; ++id) {
+      sSTORAGEKEYtag keys = keysOf(id);
+      const char* file = put(keys.cntnr, id, id);
+      check(is("own format") ? sAddRecordDB(transaction_, &keys) : sAddFileDB(transaction_, file));
+    }
   }
   void change(int first, int last) {
+    for (int id = first; id <= last; ++id) writeLetter(id);
     // The smallest index can't tell the key of a letter whose file has changed.
     const bool hasKeys = is("key") && !is("Index_Size = TINY");
+    if (is("one file") && hasKeys) return check(sAddFileByKeyDB(transaction_, put("all", 1, 99)));
     for (int id = first; id <= last; ++id) {
-      writeLetter(id);
       sSTORAGEKEYtag keys = keysOf(id);
-      if (is("own format")) {
-        check(sUpdRecordDB(transaction_, id, &keys));
-      } else if (is("one file")) {
-        if (!hasKeys) check(sUpdRecordFromDB(transaction_, id, put("new", id, id), 1));
-      } else if (hasKeys && is("marked texts")) {
-        check(sAddFileByKeyDB(transaction_, put(keys.cntnr, id, id)));
-      } else {
-        check(sUpdRecordFromDB(transaction_, id, put(keys.cntnr, id, id), 0));
-      }
+      const char* file = put(is("one file") ? "new" : keys.cntnr, id, id);
+      check(is("own format")                ? sUpdRecordDB(transaction_, id, &keys)
+            : is("marked texts") && hasKeys ? sAddFileByKeyDB(transaction_, file)
+                                            : sUpdRecordFromDB(transaction_, id, file, is("one file")));
     }
-    if (is("one file") && hasKeys) check(sAddFileByKeyDB(transaction_, put("all", 1, 99)));
   }
   void remove(int id) {
     const bool hasFile = is("marked texts") || is("plain texts");
@@ -310,50 +304,31 @@ class SettingPairs : public ApiDatabaseTest {
     database_ = status.handle;
   }
 
-  void commit() {
-    check(sProcessTransDB(transaction_));
-    check(sCommitTransDB(transaction_, nullptr));
-  }
-
   // What a database with these settings answers for each of those.
   std::vector<std::string> run(const Settings& settings, const std::vector<Settings>& asked) {
     settings_ = settings;
     name_ = std::to_string(++databases_);
     letters_.clear();
     random_.seed(seed_);
-    std::vector<std::string> all(asked.size());
-    const auto ask = [&] {
-      for (std::size_t i = 0; i < all.size(); ++i) all[i] += answers(asked[i]);
-    };
-
     make();
-    start(1);
-    add(1, 12);
-    commit();
-    ask();
-
-    start(1);
-    remove(5);
-    change(7, 9);
-    add(13, 14);
-    commit();
-    ask();
-
-    const Letters before = letters_;
-    start(1);
-    remove(6);
-    add(15, 16);
-    check(sProcessTransDB(transaction_));
-    check(sAbortTransDB(transaction_));
-    letters_ = before;
-    reopen();
-    ask();
-
-    start(1);
-    remove(1);
-    change(2, 4);
-    commit();
-    ask();
+    std::vector<std::string> all(asked.size());
+    const std::function<void()> steps[] = {[&] { add(1, 12); }, [&] { remove(5), change(7, 9), add(13, 14); },
+                                           [&] { remove(6), add(15, 16); },  // is aborted
+                                           [&] { remove(1), change(2, 4); }};
+    for (const auto& step : steps) {
+      const Letters before = letters_;
+      start(1);
+      step();
+      check(sProcessTransDB(transaction_));
+      if (&step == &steps[2]) {
+        check(sAbortTransDB(transaction_));
+        letters_ = before;
+        reopen();
+      } else {
+        check(sCommitTransDB(transaction_, nullptr));
+      }
+      for (std::size_t i = 0; i < all.size(); ++i) all[i] += answers(asked[i]);
+    }
     EXPECT_EQ(sVerifyDB(database_, sVerifyWords | sVerifyPostings | sVerifyDocuments, nullptr, 0, 1), 0);
     check(sCloseDB(database_));
     EXPECT_EQ(messages(), "");
