@@ -2,11 +2,8 @@
 // a closed database, numbers out of range, texts that make no sense. It answers, and nothing breaks.
 #include <climits>
 #include <filesystem>
-#include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
-#include <regex>
-#include <set>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -97,211 +94,17 @@ void call(Result (*function)(Types...), Arguments arguments) {
   }
 }
 
+// These trust their format.
+template <typename Result, typename... Types>
+void call(Result (*)(Types..., ...), const Arguments&) {}
+
 struct Function {
   const char* name;
   void (*call)(Arguments arguments);
 };
-#define FUNCTION(name)                                                   \
-  {                                                                      \
-#name, [](Arguments arguments) { call(name, std::move(arguments)); } \
-  }
+#define FUNCTION(name) {#name, [](Arguments arguments) { call(name, std::move(arguments)); }},
 const Function functions[] = {
-    FUNCTION(sModEnv),
-    FUNCTION(sRegisterRecHandler),
-    FUNCTION(sReinitEnv),
-    FUNCTION(sSeekDBL),
-    FUNCTION(sTellDBL),
-    FUNCTION(sNumDBL),
-    FUNCTION(sGetDBL),
-    FUNCTION(sGetNameDBL),
-    FUNCTION(sFindDBL),
-    FUNCTION(sAddDBL),
-    FUNCTION(sDelDBL),
-    FUNCTION(sWriteDBL),
-    FUNCTION(sOpenDB),
-    FUNCTION(sCreateDB),
-    FUNCTION(sGetStatDB),
-    FUNCTION(sModDB),
-    FUNCTION(sCloseDB),
-    FUNCTION(sDelIndexDB),
-    FUNCTION(sVerifyDB),
-    FUNCTION(sStuffDB),
-    FUNCTION(sDumpDB),
-    FUNCTION(sCompareDB),
-    FUNCTION(sStartTransDB),
-    FUNCTION(sProcessTransDB),
-    FUNCTION(sCommitTransDB),
-    FUNCTION(sAbortTransDB),
-    FUNCTION(sStatTransDB),
-    FUNCTION(sRecoverAbortDB),
-    FUNCTION(sRecoverCommitDB),
-    FUNCTION(sCopyIndexDB),
-    FUNCTION(sUnArchiveCopyIndexDB),
-    FUNCTION(sArchiveCopyIndexDB),
-    FUNCTION(sAddFileDB),
-    FUNCTION(sAddFileAtDB),
-    FUNCTION(sAddIntoFileDB),
-    FUNCTION(sAddIntoFileAtDB),
-    FUNCTION(sAddFileByKeyDB),
-    FUNCTION(sAddFileIntoByKeyDB),
-    FUNCTION(sAddRecordDB),
-    FUNCTION(sAddRecordAtDB),
-    FUNCTION(sUpdRecordDB),
-    FUNCTION(sUpdRecordFromDB),
-    FUNCTION(sDelRecordDB),
-    FUNCTION(sDelFileDB),
-    FUNCTION(sSeekToDocDB),
-    FUNCTION(sGetDocLineDB),
-    FUNCTION(sTellCurDocid),
-    FUNCTION(sTellDocFieldDB),
-    FUNCTION(sTellDocLineDB),
-    FUNCTION(sTellDocByteDB),
-    FUNCTION(sNumDocLineDB),
-    FUNCTION(sSeekToDocLineDB),
-    FUNCTION(sSeekToDocFieldDB),
-    FUNCTION(sFindDocLineDB),
-    FUNCTION(sCloseDocDB),
-    FUNCTION(sWriteDoc),
-    FUNCTION(sGetDocKeysDB),
-    FUNCTION(sUpdDocKeysDB),
-    FUNCTION(sFindCntnrDB),
-    FUNCTION(sNumCntnrDB),
-    FUNCTION(sUpdCntnrDB),
-    FUNCTION(sSeekToDocHdrDB),
-    FUNCTION(sGetDocHdrLineDB),
-    FUNCTION(sCloseDocHdrDB),
-    FUNCTION(sSeekDocRefLstDB),
-    FUNCTION(sGetRawRefDB),
-    FUNCTION(sGetDocRefTypesDB),
-    FUNCTION(sCloseDocRefDB),
-    FUNCTION(sSearchDB),
-    FUNCTION(sGetNumHitsDB),
-    FUNCTION(sGetHitDocidDB),
-    FUNCTION(sTellHitDB),
-    FUNCTION(sSeekToHitNumDB),
-    FUNCTION(sBarDB),
-    FUNCTION(sSwapHitsDB),
-    FUNCTION(sSortHitsByFieldsDB),
-    FUNCTION(sNumDocHitsDB),
-    FUNCTION(sGetDocHitsDB),
-    FUNCTION(sJmpDocDB),
-    FUNCTION(sLocateDocHitsDB),
-    FUNCTION(sCreateHighlighterDB),
-    FUNCTION(sGetDocHighlights),
-    FUNCTION(sGetFileHighlights),
-    FUNCTION(sFreeHighlighter),
-    FUNCTION(sSetDomainAllDB),
-    FUNCTION(sSetDomainNullDB),
-    FUNCTION(sSaveDomainDB),
-    FUNCTION(sRestoreDomainDB),
-    FUNCTION(sCreateHeirDB),
-    FUNCTION(sOpenHeirDB),
-    FUNCTION(sCloseHeirDB),
-    FUNCTION(sFetchSibHeirDB),
-    FUNCTION(sGetSibHeirDB),
-    FUNCTION(sSeekSibHeirDB),
-    FUNCTION(sTellAbsHeirDB),
-    FUNCTION(sSetCurrentHeirDB),
-    FUNCTION(sFindHeirDB),
-    FUNCTION(sFindHeirListMDB),
-    FUNCTION(sStatHeirMDB),
-    FUNCTION(sAddCurToDomainDB),
-    FUNCTION(sDelFromDomainDB),
-    FUNCTION(sNumHistory),
-    FUNCTION(sTellHistory),
-    FUNCTION(sSeekHistory),
-    FUNCTION(sGetHistory),
-    FUNCTION(sAddHistory),
-    FUNCTION(sUpdHistory),
-    FUNCTION(sFreeHitsHistory),
-    FUNCTION(sClearHistory),
-    FUNCTION(sSaveHistory),
-    FUNCTION(sRestoreHistory),
-    FUNCTION(sSaveAsHitsDB),
-    FUNCTION(sDwnLdHitsDB),
-    FUNCTION(sDbCreateSearchResult),
-    FUNCTION(sSrFree),
-    FUNCTION(sSrNum),
-    FUNCTION(sSrCreateIter),
-    FUNCTION(sHliGetItem),
-    FUNCTION(sHliSeekItem),
-    FUNCTION(sHliTellItem),
-    FUNCTION(sHliNum),
-    FUNCTION(sHliFree),
-    FUNCTION(sDbLatestTimeStamp),
-    FUNCTION(sExpandDB),
-    FUNCTION(sNumExpListDB),
-    FUNCTION(sSeekExpListDB),
-    FUNCTION(sGetExpListDB),
-    FUNCTION(sFindFuzzyWordsDB),
-    FUNCTION(sNumFuzzyListDB),
-    FUNCTION(sSeekFuzzyListDB),
-    FUNCTION(sGetFuzzyListDB),
-    FUNCTION(sCloseFuzzyListDB),
-    FUNCTION(sNumDLDB),
-    FUNCTION(sSeekDLDB),
-    FUNCTION(sSetDLDB),
-    FUNCTION(sFetchDLDB),
-    FUNCTION(sGetDLDB),
-    FUNCTION(sNextDLDB),
-    FUNCTION(sPrevDLDB),
-    FUNCTION(sNumFldDB),
-    FUNCTION(sSeekFldDB),
-    FUNCTION(sGetFldDB),
-    FUNCTION(sFindFldDB),
-    FUNCTION(sModFldDB),
-    FUNCTION(sSetOptDB),
-    FUNCTION(sNumDictDB),
-    FUNCTION(sTellDictDB),
-    FUNCTION(sSeekDictDB),
-    FUNCTION(sGetDictDB),
-    FUNCTION(sFindDictDB),
-    FUNCTION(sGetThesNameDB),
-    FUNCTION(sHeapReport),
-    FUNCTION(sHeapCheck),
-    FUNCTION(sHeapCommand),
-    FUNCTION(sScanTermDB),
-    FUNCTION(sScanWordDB),
-    FUNCTION(sStopWordDB),
-    FUNCTION(sCanonizeWordDB),
-    FUNCTION(sHighLightDB),
-    FUNCTION(sTextNew),
-    FUNCTION(sTextDelete),
-    FUNCTION(sTextPutZString),
-    FUNCTION(sTextPutBuffer),
-    FUNCTION(sTextToSchemaString),
-    FUNCTION(sTextFromSchemaString),
-    FUNCTION(sTextGetMemPtr),
-    FUNCTION(sTextNullTerminate),
-    FUNCTION(sContentsAsZString),
-    FUNCTION(sTextLength),
-    FUNCTION(sTextNewLength),
-    FUNCTION(sTextClear),
-    FUNCTION(sTextSize),
-    FUNCTION(sTextResize),
-    FUNCTION(sTextTell),
-    FUNCTION(sTextSeek),
-    FUNCTION(sTextPut),
-    FUNCTION(sTextDelBeginOfBuff),
-    FUNCTION(sTextScanTokens),
-    FUNCTION(sTokenListNew),
-    FUNCTION(sTokenListDelete),
-    FUNCTION(sTokenListLength),
-    FUNCTION(sTokenListGetToken),
-    FUNCTION(sTokenListGetText),
-    FUNCTION(sTokenNew),
-    FUNCTION(sTokenDelete),
-    FUNCTION(sTokenGetText),
-    FUNCTION(sTokenLength),
-    FUNCTION(sTokenSourcePosition),
-    FUNCTION(sTokenSourceLength),
-    FUNCTION(sTokenIsIndexTerm),
-    FUNCTION(sTokenIsMaybeTruncated),
-    FUNCTION(sTokenIsStopword),
-    FUNCTION(sTokenIsDelimiters),
-    FUNCTION(sTokenIsNumber),
-    FUNCTION(sTokenIsStemmed),
-    FUNCTION(sTokenStem),
+#include "engine/api/functions.inc"
 };
 
 TEST_F(ApiDatabaseTest, TakesAnyMistake) {
@@ -312,24 +115,13 @@ TEST_F(ApiDatabaseTest, TakesAnyMistake) {
   sDBSTATtag all{};
   ASSERT_EQ(sOpenDB(environment_, nullptr, nullptr, 0, &all), 1);
 
-  std::set<std::string> called = {"sInit", "sQuit", "sMessage", "sGetVersion", "qscanargs"};
   for (const auto& [name, call] : functions) {
     SCOPED_TRACE(name);
-    called.insert(name);
     for (unsigned seed = 0; seed < 60; ++seed) call({{nullptr, closed, all.handle, open}, seed});
     EXPECT_LT(messages().size(), 1000000U);
   }
   EXPECT_EQ(sInit(nullptr, nullptr, nullptr, &client_), nullptr);
   EXPECT_EQ(sQuit(nullptr), 0);
-
-  std::ifstream file(FYN_SOURCE "/engine/api/fyn24b.h");
-  const std::string header(std::istreambuf_iterator<char>(file), {});
-  const std::regex declaration(R"((\w+)\([^()]*\);)");
-  std::set<std::string> declared;
-  for (std::sregex_iterator found(header.begin(), header.end(), declaration), end; found != end; ++found) {
-    declared.insert((*found)[1]);
-  }
-  EXPECT_EQ(called, declared) << "none is left out";
 }
 
 // Asks the library for everything about a database that is being opened, made or closed.
@@ -355,6 +147,7 @@ int askAll(void* environment, sDatabase* database) {
     SCOPED_TRACE(name);
     const std::string_view function = name;
     if (function.starts_with("sScan") || function == "sStopWordDB") continue;  // they trust a text's length
+    if (function == "sQuit") continue;                                         // no callback may call it
     for (unsigned seed = 0; seed < 20; ++seed) call({{all, database}, seed});
   }
   EXPECT_EQ(sNumDLDB(database), 0);
