@@ -152,8 +152,8 @@ bool iDB::isSameRecord(const FynView& before, const FynView& after) const {
 }
 
 // The text may have been edited, even to as many words, and the index has others. By their places the flush
-// sees whether the text has led to all; without places it would go through the whole dictionary each time, and
-// does so only where the number of words tells of an edit.
+// sees whether the text has led to all. Without places it would go through the whole dictionary each time,
+// and does so only where the number of words tells of an edit.
 bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
   FynMemoryIndexer& indexer = *documents_->indexer;
   const bool knowsPlaces = schema().indexSize() <= FynMemoryIndexer::standard;
