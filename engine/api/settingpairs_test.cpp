@@ -41,6 +41,7 @@ const std::vector<Settings> choices = {
     {"no password", "password"},
     {"page sets", "no page sets"}};
 
+// Settings for as few databases as it finds, in which any two meet.
 std::vector<Settings> allPairs(std::mt19937& random) {
   std::set<std::pair<std::string, std::string>> missing;
   for (const Settings& some : choices) {
@@ -238,6 +239,7 @@ class SettingPairs : public ApiDatabaseTest {
       for (unsigned id = 0; sGetHitDocidDB(database_, &id);) out << ' ' << id;
       out << '\n';
     };
+    out << "whale, by author: ";
     tellHits(sSortHitsByFieldsDB(database_, "author", &falling, 1));
     sClearHistory(environment_);
     for (const auto& [needs, texts] : queries) {
@@ -248,6 +250,7 @@ class SettingPairs : public ApiDatabaseTest {
         int score = 0;
         if (lack & places || sSearchDB(database_, query, 1) < 1) continue;
         sBarDB(database_, &score, 1);
+        out << query << ", ranked from ";
         tellHits(score);
       }
     }
@@ -362,9 +365,9 @@ TEST_F(SettingPairs, AnswerAsPlainOnes) {
       for (const std::string& setting : all[i]) about += setting + "\n";
       SCOPED_TRACE(about);
       std::istringstream found(run(all[i], {all[i]})[0]), wanted(expected[i]);
-      for (std::string one, other; one == other && std::getline(wanted, other);) {
-        std::getline(found, one);
-        EXPECT_EQ(one, other);
+      for (std::string answer, plainAnswer; answer == plainAnswer && std::getline(wanted, plainAnswer);) {
+        std::getline(found, answer);
+        EXPECT_EQ(answer, plainAnswer);
       }
     }
   }
