@@ -68,8 +68,10 @@ class KeyedDocuments {
       database_.handler().internal(194, keyedClass);
       return 0;
     }
-    return FynAddDocuments(database_, file_, keys, end,
-                           [this](const FynView& reader, std::uint32_t at) { return addOne(reader, at); });
+    const int result =
+        FynAddDocuments(database_, file_, keys, end,
+                        [this](const FynView& reader, std::uint32_t at) { return addOne(reader, at); });
+    return result == 1 && !knowsFields_ ? removeRest() : result;
   }
 
  private:
@@ -104,6 +106,21 @@ class KeyedDocuments {
     }
     if (result > 0) database_.session.newKeys.insert(key);
     return result;
+  }
+
+  // The smallest index can't tell which key a text had before it changed, and so may not have found it. Then
+  // the same document was added anew, or has left the file.
+  int removeRest() {
+    FynLocations& all = database_.locations();
+    std::vector<std::uint32_t> files;
+    if (!all.containers().lookupPadded(file_, files)) return -1;
+    for (const std::uint32_t file : files) {
+      for (const std::int32_t docid : all.documentsIn(file)) {
+        if (all.isTouched(docid) || !isReadAgain(docid)) continue;
+        if (database_.deindexRecord({}, docid) != 1) return -1;
+      }
+    }
+    return 1;
   }
 
   std::int32_t replace(const Stored& same, const FynView& reader, std::uint32_t at) {

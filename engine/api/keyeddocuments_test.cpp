@@ -46,6 +46,19 @@ TEST_F(KeyedDocuments, KeepTheirIdsWhenTheirFileIsWrittenAnew) {
   }
 }
 
+// Which doesn't know in what field a word stands.
+TEST_F(KeyedDocuments, StandOnceInTheSmallestIndex) {
+  sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\nIndex_Size = Tiny\n");
+  write("one.txt", document("7", "whale") + document("12", "shark"));
+  write("two.txt", document("13", "squid"));
+  for (const char* file : {"one.txt", "two.txt"}) ASSERT_EQ(load(sea, file), 1) << messages();
+  write("one.txt", document("7", "whales are larger") + document("12", "shark"));
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  EXPECT_EQ(sNumDLDB(sea), 3);
+  EXPECT_EQ(find(sea, "larger"), "1 ");
+  EXPECT_EQ(find(sea, "shark"), "4 ");
+}
+
 TEST_F(KeyedDocuments, MayHaveKeysInsideOthers) {
   sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
   const std::string others = document("Moby", "whale") + document("Dick", "bird");
