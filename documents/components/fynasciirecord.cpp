@@ -43,8 +43,7 @@ FynAsciiRecord::FynAsciiRecord(FynErrorHandler* handler, const FynRecordKeys& ke
 
 bool FynAsciiRecord::getStorageKeys(FynRecordKeys& keys) {
   keys.reset();
-  // Up to the end of the file is nothing only behind all that may still come.
-  keys.setRecNumbers({length_ == 0 ? UINT32_MAX : start_, length_});
+  keys.setPart(start_, length_);
   return keys.setClass(NAME) && keys.setApp(APP) && keys.setCntnr(name_);
 }
 

@@ -147,7 +147,7 @@ bool FynStddoc::getStorageKeys(FynRecordKeys& keys) {
   // The zero byte behind each name counts.
   const std::string container = container_ + '\0';
   keys.reset();
-  keys.setRecNumbers({start_, length_});
+  keys.setPart(start_, length_);
   return keys.setClass({NAME, std::strlen(NAME) + 1}) && keys.setApp({APP, std::strlen(APP) + 1}) &&
          keys.setCntnr(std::string_view(container).substr(0, sizeof(sSTORAGEKEYtag::cntnr)));
 }

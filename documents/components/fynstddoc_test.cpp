@@ -79,6 +79,11 @@ TEST_F(StddocTest, FindsTheDocumentsOfAFile) {
     EXPECT_EQ(bytes.view(), document);
     keys.setRecNumbers({keys.recNumber(0) + keys.recNumber(1), 0});
   }
+  const FynView empty = FynRecordClass::MakeInstance(keys, &database_, 1, nullptr);
+  ASSERT_TRUE(empty.as<FynRecordMixin>()->getStorageKeys(keys));
+  directory_.write("books.txt", file + "\n-title-new\n");
+  EXPECT_EQ(fieldsOf(FynRecordClass::MakeInstance(keys, &database_, 1, nullptr), 100), Fields())
+      << "it stays empty";
 
   // One that was added behind a last line without an end begins in that line.
   directory_.write("books.txt", "-title-one-title-two\n-ENDDOC-\n");

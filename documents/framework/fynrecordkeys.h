@@ -50,6 +50,11 @@ class FYN_EXPORT FynRecordKeys : public FynObject {
   // Number n of `rec`, from 0; 0 where it has none.
   std::uint32_t recNumber(std::size_t n) const;
   void setRecNumbers(std::initializer_list<std::uint32_t> numbers);
+  // Where a text stands in its file. As a length of 0 means up to the end, an empty one begins behind all
+  // that may still come.
+  void setPart(std::uint32_t start, std::uint32_t length) {
+    setRecNumbers({length == 0 ? UINT32_MAX : start, length});
+  }
 
   // False, with no keys, when a length is out of range.
   bool set(const sSTORAGEKEYtag& keys);
