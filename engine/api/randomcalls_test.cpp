@@ -134,7 +134,7 @@ void choose(const Type*& buffer) {
 template <Handle Type>
 void choose(Type*& handle) {
   isFile = std::is_same_v<Type, sTRANStag>;
-  if (!live<Type>.empty()) handle = anyOf(live<Type>);
+  if (!live<Type>.empty()) handle = below(3) > 0 ? live<Type>.back() : anyOf(live<Type>);
   if (std::is_same_v<Type, sEnvironment> && below(30) == 0)  // one of another kind
     handle = reinterpret_cast<Type*>(anyOf(live<sDatabase>));
   report << ' ' << handle;
@@ -157,14 +157,14 @@ template <Handle Type>
 void keep(Type* handle) {
   if (handle) live<Type>.push_back(handle);
 }
+void keepOutput(...) {}
+template <Handle Type>
+void keepOutput(Type** handle) {
+  if (handle) keep(*handle);
+}
 template <typename Type>
-void keepOutput(Type output) {
-  using Target = std::remove_const_t<std::remove_pointer_t<Type>>;
-  if constexpr (std::is_pointer_v<Target>) {
-    if (output) keep(*output);
-  } else if constexpr (std::is_pointer_v<Type> && std::is_class_v<Target> && !Handle<Target>) {
-    if (output) last<Target> = *output;
-  }
+requires(std::is_class_v<Type> && !std::is_const_v<Type> && !Handle<Type>) void keepOutput(Type* structure) {
+  if (structure) last<Type> = *structure;
 }
 void forget(...) {}
 template <Handle Type>
@@ -272,6 +272,13 @@ CALLED(sDelIndexDB) = +[](sEnvironment* client, const char* name) {
   return 1;
 };
 
+void fill(sDatabase* database) {
+  sCreateHeirDB(database, "outline", "one");
+  sTRANStag* const transaction = called<sStartTransDB>(database, 1, nullptr);
+  for (const char* file : {"file1", "file2", "file7"}) sAddFileDB(transaction, file);
+  if (!called<sCommitTransDB>(transaction, nullptr)) sAbortTransDB(transaction);
+}
+
 // For writing, and makes those that are gone. Some handles ended with their clients.
 void openDatabases() {
   live<sDatabase>.clear();
@@ -280,9 +287,10 @@ void openDatabases() {
     for (const char* name : names) {
       sDBSTATtag status{};
       sAddDBL(client, name, name, nullptr);
-      if (!sOpenDB(client, name, nullptr, 1, &status) && sDelDBL(client, name))
-        called<sCreateDB>(client, {name}, 0);
+      const bool isMade = !sOpenDB(client, name, nullptr, 1, &status) && sDelDBL(client, name) &&
+                          called<sCreateDB>(client, {name}, 0);
       if (sFindDBL(client, name, &status)) keep(status.handle);
+      if (isMade) fill(status.handle);
     }
   }
   std::erase_if(live<sTRANStag>, [](const sTRANStag* transaction) {
@@ -384,10 +392,12 @@ void makeCalls() {
       last<sINITtag>.infoCallback = [](char* text) { report << "    " << text << std::endl; };
   last<sINITtag>.interruptCallback = [] { return int{below(200) == 0}; };
   keep(called<sInit>());
-  for (int made = 0; made < 1500;) {
-    // Half of them go to a transaction, while there is one.
-    const auto& function = anyOf(functions);
-    if (function.takesTransaction ? live<sTRANStag>.empty() : below(8) > 0) continue;
+  constexpr int count = std::size(functions);
+  for (int made = 0, at = 0; made < 1500;) {
+    // Mostly one that stands near the last one in the header, as these belong together.
+    at = (at + (below(10) == 0 ? below(count) : count + below(21) - 10)) % count;
+    const auto& function = functions[at];
+    if (function.takesTransaction && live<sTRANStag>.empty()) continue;
     if (made++ % 50 == 0) openDatabases();
     if (live<sTRANStag>.empty() && below(10) == 0) call("sStartTransDB", called<sStartTransDB>);
     function.call();
