@@ -206,6 +206,11 @@ TEST_F(ApiDatabaseTest, MarksAndListsNothingOfFilesThatWereReplaced) {
   }
   sFreeHighlighter(highlighter);
   sCloseFuzzyListDB(words);
+  std::filesystem::copy_file(directory_.path("sea.db"), directory_.path("new"));
+  std::filesystem::rename(directory_.path("new"), directory_.path("sea.db"));
+  words = sFindFuzzyWordsDB(sea, "whale", 1, 0);
+  EXPECT_NE(words, nullptr) << "those of the new files";
+  sCloseFuzzyListDB(words);
 
   EXPECT_EQ(sNumDictDB(sea), 3);
   std::filesystem::remove(directory_.path("sea.db"));

@@ -114,8 +114,10 @@ sFuzzyList* sFindFuzzyWordsDB(sDatabase* handle, const char* word, int chunk, in
   return FynCall<sFuzzyList*>(nullptr, [&]() -> sFuzzyList* {
     const FynMembers members(handle);
     if (!word || members.size() == 0) return nullptr;
-    std::unique_ptr<FynFuzzyWords> words =
-        FynFuzzyWords::create((*members.begin())->searcher(), word, chunk, limit);
+    FynClientDatabase& database = **members.begin();
+    const FynReading reading(database);
+    if (!reading) return nullptr;
+    std::unique_ptr<FynFuzzyWords> words = FynFuzzyWords::create(database.searcher(), word, chunk, limit);
     return words ? new sFuzzyList{std::move(words)} : nullptr;
   });
 }
