@@ -227,6 +227,12 @@ TEST_F(Cursors, ChangeTheSameFieldOfAllDatabases) {
     EXPECT_EQ(sFindFldDB(database, "text", &field), 1);
     EXPECT_EQ(field.search, 1);
   }
+  for (const int number : {0, 4}) {
+    field.number = number;
+    messages();
+    EXPECT_EQ(sModFldDB(status.handle, &field), 0);
+    EXPECT_NE(messages().find("Invalid field id"), std::string::npos) << number;
+  }
 }
 
 TEST_F(Cursors, NameNoClosedDatabaseInTheHistory) {

@@ -173,7 +173,7 @@ int sModFldDB(sDatabase* handle, const sFLDtag* field) {
     FynClientDatabase* asked = withMostFields(members);
     return members.sum([&](FynClientDatabase& member) {
       const std::int32_t number = &member == asked ? field->number : sameField(*asked, field->number, member);
-      return int{number != 0 && FynSucceeds([&]() -> VykMsg* {
+      return int{(number != 0 || &member == asked) && FynSucceeds([&]() -> VykMsg* {
                    VykMsg* cause = mark(member, number, SCHEMA_KEY_Display, field->display != 0);
                    if (!cause) cause = mark(member, number, SCHEMA_KEY_Search, field->search != 0);
                    if (!cause) cause = mark(member, number, SCHEMA_KEY_Title, field->title != 0);
