@@ -152,8 +152,9 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynNameCan
 
   std::vector<std::pair<std::size_t, const Line*>> fields;
   for (const Line& line : lines_) {
-    if (line[0] != user || line.size() < 3) continue;
-    const bool isForAll = isWord(line[2], rightsAllLine);
+    if (line[0] != user || line.size() < 2) continue;
+    const std::string what = line.size() > 2 ? line[2] : "";
+    const bool isForAll = isWord(what, rightsAllLine);
     if (isWord(line[1], rightsDatabaseLine) && isForAll &&
         grants(line, mode == fynWrite ? rightsWriteLine : rightsReadLine)) {
       answer = granted;
@@ -161,11 +162,11 @@ VykMsg* FynAccessRights::apply(const std::string& user, FynMode mode, FynNameCan
     if (!isWord(line[1], rightsFieldLine)) continue;
     if (isForAll) sMessage(fynInternal, 1610);
     if (isForAll && line.size() > 3 && isWord(line[3], rightsFullLine)) continue;
-    const auto name = FynSchemaElt::makeBytes(canonizer.canonicalName(VykString(line[2])));
+    const auto name = FynSchemaElt::makeBytes(canonizer.canonicalName(VykString(what)));
     const std::size_t field = line.size() > 4 ? 0 : schema.fields().indexOf(name);
     if (field == 0) {
       // Nobody sees a field because the line that hides it has a mistake.
-      sMessage(fynInternal, 1316, line[2]);
+      sMessage(fynInternal, 1316, what);
       answer = refused;
       return nullptr;
     }

@@ -24,7 +24,9 @@ class AccessRights : public ApiDatabaseTest {
           "fred DATABASE ALL READ\n"
           "fred FIELD note NONE\n"
           "gina DATABASE ALL READ\n"
-          "gina FIELD ALL NONE\n");
+          "gina FIELD ALL NONE\n"
+          "hugh DATABASE ALL READ\n"
+          "hugh FIELD\n");
     sDBSTATtag status{};
     std::strcpy(status.name, "sea");
     directory_.path("sea").copy(status.path, sizeof status.path - 1);
@@ -57,6 +59,7 @@ TEST_F(AccessRights, LetInOnlyWhoHasThem) {
                {"eric", false, false},
                {"fred", false, false},
                {"gina", false, false},
+               {"hugh", false, false},
                {"nobody", false, false},
                {"", false, false},
                {nullptr, false, false},
