@@ -83,6 +83,28 @@ TEST_F(ApiDatabaseTest, GoesOnWhenThereIsMemoryAgain) {
   EXPECT_EQ(sVerifyDB(sea, sVerifyPostings, nullptr, 0, 1), 0) << messages();
 }
 
+// In little room, where lines come in pieces.
+TEST_F(ApiDatabaseTest, ShowsEachLineWhenThereIsMemoryAgain) {
+  std::string text;
+  for (int i = 1; i < 6; ++i) text += std::string(static_cast<std::size_t>(40 * i), 'x') + "\n";
+  write("long", text);
+  sDatabase* sea = make("sea");
+  add(sea, {"long"});
+  for (long n = 0, unused = 0; unused <= 0; ++n) {
+    ASSERT_EQ(sSeekToDocDB(sea, 1, nullptr), 1) << n << messages();
+    std::string shown;
+    shown.reserve(2 * text.size());
+    const auto readOn = [&] {
+      for (char piece[40]; sGetDocLineDB(sea, 0, piece, sizeof piece) > 0;) shown += piece;
+    };
+    left = n;
+    readOn();
+    unused = std::exchange(left, -1);
+    readOn();
+    ASSERT_EQ(shown, text) << n << messages();
+  }
+}
+
 TEST_F(ApiDatabaseTest, MakesOpensAndRemovesDatabasesWhenThereIsMemoryAgain) {
   sDBSTATtag status{};
   std::strcpy(status.name, "sea");
