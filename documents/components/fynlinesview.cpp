@@ -18,6 +18,7 @@ std::int32_t FynSeekableLines::nextLine(FynTextBuffer& line) {
   if (rest_.empty()) {
     if (line.capacity() >= width()) return nextWhole(line);
     FynTextBuffer whole(width());
+    if (whole.capacity() < width()) return -1;         // there is no memory
     rest_.reserve(static_cast<std::size_t>(width()));  // once the line has been read it is too late to fail
     const std::int32_t field = nextWhole(whole);
     if (field <= 0) return field;

@@ -31,7 +31,7 @@ class FynSeekableLines : public virtual FynTextLinesMixin {
     bool isInside = false;  // the line goes on from the one before
   };
 
-  // As nextLine; the place is that of the line, and is moved on by what this reads.
+  // As nextLine, with room for the width; the place is that of the line, and is moved on by what this reads.
   virtual std::int32_t readLine(FynTextBuffer& line, Place& place) = 0;
   // Makes the next `readLine` begin there; false for a failure.
   virtual bool goTo(const Place& place) = 0;

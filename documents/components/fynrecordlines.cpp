@@ -58,8 +58,7 @@ std::int32_t FynRecordLines::readPiece() {
 }
 
 std::int32_t FynRecordLines::readLine(FynTextBuffer& line, Place& place) {
-  const std::int32_t most = std::min(line.capacity(), width_) - 1;
-  if (most < 1) return -1;
+  const std::int32_t most = width_ - 1;
   std::int32_t length = 0, lineField = 0;
   for (bool ended = false; !ended && length < most;) {
     if (piece_.position() == piece_.length()) {

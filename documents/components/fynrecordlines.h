@@ -1,5 +1,5 @@
-// FynRecordLines: the text of a record as lines. A line ends with its line end, where the width or the
-// caller's buffer ends, or with its field; a zero byte ends the line and is dropped.
+// FynRecordLines: the text of a record as lines. A line ends with its line end, where the width ends, or
+// with its field; a zero byte ends the line and is dropped.
 #pragma once
 
 #include "documents/components/fynlinesview.h"

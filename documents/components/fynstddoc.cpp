@@ -161,9 +161,8 @@ std::int32_t FynStddoc::size() {
   return static_cast<std::int32_t>(std::min<std::uint32_t>(length_, FynTextBuffer::unlimited));
 }
 
-std::int32_t FynStddoc::readText(FynTextBuffer& line, Place& place, std::size_t& tagLength) {
+std::int32_t FynStddoc::readText(FynTextBuffer& line, Place& place) {
   line.clear();
-  tagLength = 0;
   if (place.byte >= length_ || !file_) return 0;
   VykTextFile& file = file_.lines();
   file.seekSet(std::int64_t{start_} + place.byte);
@@ -182,6 +181,7 @@ std::int32_t FynStddoc::readText(FynTextBuffer& line, Place& place, std::size_t&
   }
   line.length(static_cast<std::int32_t>(length));
 
+  std::size_t tagLength = 0;
   const std::int32_t tag = place.isInside ? noTag : tagOf(line.view(), tagLength);
   if (tag == endTag) {
     place.byte = length_;
@@ -196,9 +196,7 @@ std::int32_t FynStddoc::readText(FynTextBuffer& line, Place& place, std::size_t&
 }
 
 std::int32_t FynStddoc::readLine(FynTextBuffer& line, Place& place) {
-  if (line.capacity() < lineSize) return -1;
-  std::size_t tagLength;
-  const std::int32_t field = readText(line_, place, tagLength);
+  const std::int32_t field = readText(line_, place);
   line.put(line_.view());
   line.data()[line.length()] = '\0';
   return field;
@@ -226,14 +224,13 @@ bool FynStddoc::seekRecord(std::int32_t field, std::uint32_t position) {
   rest_.clear();
   restField_ = 0;
   if (field == 0) return true;
-  std::size_t tagLength;
   while (restField_ != field) {
-    restField_ = readText(rest_, record_, tagLength);
+    restField_ = readText(rest_, record_);
     if (restField_ <= 0) return false;
   }
   while (position > static_cast<std::uint32_t>(rest_.length())) {
     position -= static_cast<std::uint32_t>(rest_.length());
-    if (readText(rest_, record_, tagLength) != field) return false;
+    if (readText(rest_, record_) != field) return false;
   }
   rest_.position(static_cast<std::int32_t>(position));
   return true;
@@ -246,8 +243,7 @@ std::int32_t FynStddoc::read(FynTextBuffer& piece, std::int32_t& field, std::uin
   std::int32_t delivered = 0;
   while (piece.length() < piece.capacity()) {
     if (rest_.position() == rest_.length()) {
-      std::size_t tagLength;
-      const std::int32_t next = readText(rest_, record_, tagLength);
+      const std::int32_t next = readText(rest_, record_);
       if (next < 0 && delivered == 0) return -1;
       if (next <= 0) break;
       restField_ = next;

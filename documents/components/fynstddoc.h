@@ -59,7 +59,7 @@ class FynStddoc : public FynAbstractRCAReader, public FynSeekableLines {
   std::int32_t readLine(FynTextBuffer& line, Place& place) override;
   bool goTo(const Place&) override { return true; }
   // A line, or as much of a long one as the buffer takes, which must have room for any tag.
-  std::int32_t readText(FynTextBuffer& line, Place& place, std::size_t& tagLength);
+  std::int32_t readText(FynTextBuffer& line, Place& place);
   // What the line begins with, and how much of it that is.
   std::int32_t tagOf(std::string_view line, std::size_t& length) const;
   bool isEndTag(std::string_view line) const;
