@@ -156,7 +156,7 @@ bool iDB::isSameRecord(const FynView& before, const FynView& after) const {
 // and does so only where the number of words tells of an edit.
 bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
   FynMemoryIndexer& indexer = *documents_->indexer;
-  const bool knowsPlaces = schema().indexSize() <= FynMemoryIndexer::standard;
+  const bool knowsPlaces = FynMemoryIndexer::knowsPlaces(schema().indexSize());
   const bool isRead = !isEdited && (!knowsPlaces || indexer.hasFewWords());
   const std::int32_t before = indexer.wordsDeleted();
   if (isRead &&

@@ -153,7 +153,7 @@ VykMsg* FynMemoryIndexer::addWord(FynToken& token, std::uint32_t hash, int field
   const auto place = static_cast<std::size_t>(field);
   const std::int32_t position = positions_[place]++;
   const posting found{docid_, mode == add ? 1 : -1, options_.indexSize == tiny ? 1 : field,
-                      options_.indexSize <= standard ? position : 0, segments_[place]};
+                      knowsPlaces(options_.indexSize) ? position : 0, segments_[place]};
   return addPosting(found, token.text(), hash);
 }
 

@@ -33,6 +33,8 @@ class FynMemoryIndexer final : public FynIndexerMixin {
     fieldOnly,  // field
     tiny,       // only the document
   };
+  // Whether an index of that size knows at which place of a text its words stand.
+  static constexpr bool knowsPlaces(std::int32_t indexSize) { return indexSize <= standard; }
   struct Options {
     std::int32_t indexSize = full;
     bool stem = false, decompound = false;

@@ -199,9 +199,9 @@ class KeyedDocuments {
     if (!FynSucceeds([&] { return database_.searcher().readQuery(text, FynQueryParser::searching, query); }))
       return false;
     if (query.kind == FynQueryExpression::ignored || query.kind == FynQueryExpression::nothing) return false;
-    // Without positions there are no phrases. Which document it is shows in the text.
-    const bool hasPositions = database_.schema().indexSize() <= FynMemoryIndexer::standard;
-    if (!hasPositions && query.kind == FynQueryExpression::chain) query.kind = FynQueryExpression::all;
+    // Without places there are no phrases. Which document it is shows in the text.
+    const bool knowsPlaces = FynMemoryIndexer::knowsPlaces(database_.schema().indexSize());
+    if (!knowsPlaces && query.kind == FynQueryExpression::chain) query.kind = FynQueryExpression::all;
     query.setFields(FynFieldSet().set(knowsFields_ ? static_cast<std::size_t>(field_) : 1));
     // Nobody stops this search: what it doesn't find would be added a second time.
     if (!FynSucceeds([&] { return database_.searcher().collect(query, FynInterrupt(), hits); })) return false;

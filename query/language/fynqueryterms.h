@@ -25,7 +25,7 @@ class FynQueryTerms {
       : languageSystem_(languageSystem), schema_(schema) {}
 
   // In an index without them, words that belong together only stand in one document.
-  bool knowsPlaces() const { return schema_.indexSize() <= FynMemoryIndexer::standard; }
+  bool knowsPlaces() const { return FynMemoryIndexer::knowsPlaces(schema_.indexSize()); }
 
   // Takes the term off the tokens that they begin with, and appends it: nothing where that is an operator,
   // which stays, and every word of a comparison that names no field.
