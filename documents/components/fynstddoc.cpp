@@ -52,6 +52,7 @@ FynStddoc::FynStddoc(FynErrorHandler* handler, const FynRecordKeys& keys, FynDat
       line_(lineSize),
       rest_(longLineSize) {
   VykMsg* cause = file_.open(*database, container_);
+  length_ = std::min(length_, file_.length() - std::min(start_, file_.length()));
   char first[512];
   std::size_t got = 0;
   if (!cause) cause = file_.read(start_, first, sizeof first, got);

@@ -79,6 +79,7 @@ TEST_F(StddocTest, FindsTheDocumentsOfAFile) {
     EXPECT_EQ(bytes.view(), document);
     keys.setRecNumbers({keys.recNumber(0) + keys.recNumber(1), 0});
   }
+  keys.setRecNumbers({keys.recNumber(0), 10});  // there is nothing
   const FynView empty = FynRecordClass::MakeInstance(keys, &database_, 1, nullptr);
   ASSERT_TRUE(empty.as<FynRecordMixin>()->getStorageKeys(keys));
   directory_.write("books.txt", file + "\n-title-new\n");
