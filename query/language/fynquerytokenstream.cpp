@@ -28,6 +28,11 @@ bool isOther(const FynQueryToken& token) {
   return token.code != fynWord && token.code != fynNumber;
 }
 
+// A stop word, or one that is an operator elsewhere.
+bool isPassedOver(const FynQueryToken& token) {
+  return isOther(token) && token.code != fynFieldName;
+}
+
 FynQueryToken makeMark(std::int32_t code) {
   FynQueryToken mark;
   mark.code = code;
@@ -73,24 +78,27 @@ void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::ptrdi
   if (prefix > 0 || maximum > 0) addSegment({});
 
   FynPatternSegment& first = pattern.segments[0];
-  const bool isQuestion = words.size() == 1 && first.prefix > 0 && first.minimum == 0 &&
-                          first.maximum < FynPatternSegment::unbounded;
+  const bool areQuestions = std::ranges::all_of(pattern.segments, [](const FynPatternSegment& segment) {
+    return segment.minimum == 0 && segment.maximum < FynPatternSegment::unbounded;
+  });
+  const bool isQuestion = areQuestions && words.size() == 1 && first.prefix > 0;
   if (isQuestion && isOther(words[0])) {
     result.push_back(std::move(words[0]));
     return;
   }
   if (isQuestion) first.minimum = 1;
-  // Beside other words "*must*" is what stands out in a sentence.
-  if (isMarked && inQuery > 0 && words.size() == 1 && words[0].code == fynStopWord) return;
+  // Beside other words "*must*" is what stands out in a sentence, and "don?t" has lost its apostrophe.
+  const bool isEmphasis = isMarked && words.size() == 1;
+  if ((isEmphasis || areQuestions) && inQuery > 0 && std::ranges::all_of(words, isPassedOver)) return;
   // "over*board" asks for no board, and "not*ed" doesn't say not. But M*A*S*H consists of its letters, and so
-  // does "a*c" in a formula.
+  // does "a*c" in a formula; and "page?t=5" of its words.
   const bool areLetters = words.size() > 1 && std::ranges::all_of(words, [](const FynQueryToken& word) {
                             return word.text.size() == 1;
                           });
   const bool isName = areLetters && words.size() > 2;
   std::erase_if(words, isOther);
-  const bool isFormula = areLetters && inQuery > std::ssize(words);
-  if (!isQuestion && !isName && !isFormula && words.size() < 2) {
+  const bool isPasted = (areLetters || areQuestions) && inQuery > std::ssize(words);
+  if (!isQuestion && !isName && !isPasted && words.size() < 2) {
     result.push_back(std::move(pattern));
     return;
   }
