@@ -103,8 +103,7 @@ VykMsg* FynQueryBuilder::build(FynQueryTerms::Tokens tokens, FynQueryExpression&
       }
     } else if (token.code != fynEnd) {
       Item item(token);
-      const bool isInWord = token.code == fynAdjacent && token.kind == fynSeparator;  // as in "e-mail"
-      if (isInWord) item.joins = terms_.knowsPlaces() ? fynAdjacent : fynAnd;
+      if (token.isJoint()) item.joins = terms_.knowsPlaces() ? fynAdjacent : fynAnd;
       add(groups.back(), std::move(item));
     } else if (tooDeep > 0) {
       --tooDeep;

@@ -121,6 +121,7 @@ TEST_F(QueryBuilder, ComparesFields) {
           {"1990 <= date < 1995", "1990..1994:3"},
           {"date = 7", "0000000007:3"},
           {"date != 7", "without(- 0000000007:3)"},
+          {"title = the-whale", "WHALE:1"},
           {"title > m", "0..-1:1"},
           {"2 < 3", "all(0000000002 0000000003)"},
           {"E = mc2", "all(E MC2)"},

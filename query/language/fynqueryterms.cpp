@@ -29,6 +29,10 @@ struct FynQueryTerms::Comparison {
       tokens = tokens.subspan(1);
       if (left) add(*std::exchange(left, nullptr), true);
       if (tokens.empty() || !isWord(tokens.front())) continue;
+      // In "d'Alembert" the name is compared.
+      while (tokens.size() > 2 && tokens[0].code == fynStopWord && tokens[1].isJoint() && isWord(tokens[2])) {
+        tokens = tokens.subspan(2);
+      }
       add(tokens.front(), false);
       tokens = tokens.subspan(1);
     }

@@ -80,6 +80,7 @@ struct FynQueryToken {
 
   bool isComparison() const { return fynIsComparison(code); }
   bool isGroup() const { return code >= fynGroup; }
+  bool isJoint() const { return code == fynAdjacent && kind == fynSeparator; }  // as in "e-mail"
   // Back to what it is without a meaning for the query.
   void makePlain(bool isStopWord) { code = isStopWord ? fynStopWord : kind; }
 };
