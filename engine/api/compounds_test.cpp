@@ -63,6 +63,9 @@ TEST_F(ApiDatabaseTest, FindsAndMarksGermanCompoundsByTheirWords) {
     int start = 0, end = 0;
     EXPECT_EQ(sHighLightDB(german, "Keine Haust\xFCr", &start, &end), 1);
     EXPECT_EQ(std::pair(start, end), std::pair(6, 13));
+    EXPECT_EQ(sSearchDB(german, "haust\xFCr", 0), 1);
+    EXPECT_EQ(sHighLightDB(german, "Im Haus steht die T\xFCr der Haust\xFCr", &start, &end), 1);
+    EXPECT_EQ(std::pair(start, end), std::pair(26, 33)) << "no other word with a part of it";
     EXPECT_EQ(sCloseDB(german), 1);
   }
 }

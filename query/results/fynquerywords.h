@@ -18,15 +18,19 @@ class FynQueryWords {
     add(query, withUnwanted);
   }
 
-  bool empty() const { return words_.empty() && matchers_.empty(); }
-  // The word as the index would hold it.
+  bool empty() const { return words_.empty() && matchers_.empty() && compounds_.empty(); }
+  // A word as the index would hold it, or a part of one.
   bool has(std::string_view word) const;
+  // How many tokens from the first on are one of the words: as many as a compound has parts, or 0.
+  std::size_t countAt(std::size_t first, const FynTokenList& tokens) const;
 
  private:
   void add(const FynQueryExpression& query, bool withUnwanted);
+  bool hasWhole(std::string_view word) const;
 
   std::set<std::string, std::less<>> words_;
   std::vector<std::shared_ptr<FynTermMatcher>> matchers_;
+  std::vector<std::vector<FynQueryWords>> compounds_;  // their parts
 };
 
 // Finds the first of the words in a text: the bytes from `start` up to `end`, which are 0 when there is none.
