@@ -96,6 +96,8 @@ const Language english = {
         "undefined: SECTION_NOT_FOUND, MAX_Q_1",
         "#endif /* !CONFIG_NET */",
         "Upgrade 7.3 -> 8.4, and <p>foot-note</p> <b>side-bar</b>",
+        "<h1>Author</h1> <b>Title</b>",
+        "if (book->title) free(book->author);",
         "You must *not* touch these wires",
         "Don?t miss Google?s letter to Mr. Erdo?an",
         "https://example.org/?s=whales, or viewtopic.php?t=77",

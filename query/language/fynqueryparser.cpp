@@ -64,14 +64,14 @@ bool isBlank(const FynQueryToken& token) {
   return std::ranges::all_of(token.text, [](char c) { return c == ' '; });
 }
 
-// Whether what follows is the name of a tag, as in "<p>" and "</p>", and of no field. Who compares leaves a
-// blank there, or has a number in front: "1990<date".
+// Whether what follows is the name of a tag, as in "<p>" and "</p>", or its text, and no field. Who compares
+// leaves a blank there, or has a number in front: "1990<date".
 bool endsInTag(const FynQueryParser::Tokens& tokens) {
-  const bool isClosing = !tokens.empty() && tokens.back().text == "/";
-  auto last = tokens.rbegin() + isClosing;
-  if (last == tokens.rend() || last->code != fynLess) return false;
-  last = std::find_if_not(last + 1, tokens.rend(), isBlank);
-  return isClosing || last == tokens.rend() || last->kind != fynNumber;
+  if (tokens.empty()) return false;
+  const std::int32_t code = tokens.back().code;
+  if (code != fynLess && code != fynGreater) return tokens.back().text.ends_with("</");
+  const auto last = std::find_if_not(tokens.rbegin() + 1, tokens.rend(), isBlank);
+  return last == tokens.rend() || last->kind != fynNumber;
 }
 
 }  // namespace
@@ -174,10 +174,13 @@ void FynQueryParser::split(FynQueryToken run, Tokens& tokens) const {
   if (std::ranges::find(marks_, text) != marks_.end()) return add(text);
   std::size_t begin = 0;
   for (std::size_t i = 0; i < text.size();) {
+    const std::string_view rest = std::string_view(text).substr(i);
+    if (rest.starts_with("->") || rest.starts_with("</")) {  // they compare nothing
+      i += 2;
+      continue;
+    }
     const auto mark =
-        std::ranges::find_if(marks_, [rest = std::string_view(text).substr(i)](std::string_view known) {
-          return rest.starts_with(known);
-        });
+        std::ranges::find_if(marks_, [rest](std::string_view known) { return rest.starts_with(known); });
     if (mark == marks_.end()) {
       ++i;
       continue;

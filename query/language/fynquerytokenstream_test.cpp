@@ -89,7 +89,7 @@ TEST_F(QueryTokens, FieldsAndComparisons) {
        {"date != 5", "field:3 != 5"},
        {"2 < 3", "2 < 3"},
        {"1990<date ship > title", "1990 < field:3 SHIP > field:1"},
-       {"see <a href=x>the ship</a> <p>sea</p>", "SEE < [A] HREF = X > [THE] SHIP < [A] > < P > SEA < P >"},
+       {"see <a href=x>the ship</a> <p>title</p>", "SEE < [A] HREF = X > [THE] SHIP [A] > < P > TITLE P >"},
        {"Text: <b>, the title\n=====", "TEXT < B > [THE] TITLE = = = = ="}});
   FynSchemaElt rights;
   rights.set(schema_->fields().at(2), FynSchema_Db::searchRight);
