@@ -97,6 +97,7 @@ const Language english = {
         "#endif /* !CONFIG_NET */",
         "Upgrade 7.3 -> 8.4, and <p>foot-note</p> <b>side-bar</b>",
         "<h1>Author</h1> <b>Title</b>",
+        "It was a <b>rainy</b> day",
         "if (book->title) free(book->author);",
         "You must *not* touch these wires",
         "Don?t miss Google?s letter to Mr. Erdo?an",

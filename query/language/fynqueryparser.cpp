@@ -307,9 +307,14 @@ std::size_t FynQueryParser::fieldNamesAt(const Tokens& tokens, std::size_t at, F
 }
 
 bool FynQueryParser::standsBeforeComparison(const Tokens& tokens, std::size_t at) const {
-  for (; at < tokens.size(); ++at) {
-    if (const Operator* found = operatorAt(tokens, at)) return fynIsComparison(found->code);
-    if (!isBlank(tokens[at])) return false;
+  for (std::size_t i = at; i < tokens.size(); ++i) {
+    if (const Operator* found = operatorAt(tokens, i)) {
+      // "a <b>rainy</b> day", "Bob <bob@site.com>"
+      const bool isTag =
+          found->code == fynLess && i > at && i + 1 < tokens.size() && tokens[i + 1].kind == fynWord;
+      return fynIsComparison(found->code) && !isTag;
+    }
+    if (!isBlank(tokens[i])) return false;
   }
   return false;
 }
