@@ -309,9 +309,9 @@ std::size_t FynQueryParser::fieldNamesAt(const Tokens& tokens, std::size_t at, F
 bool FynQueryParser::standsBeforeComparison(const Tokens& tokens, std::size_t at) const {
   for (std::size_t i = at; i < tokens.size(); ++i) {
     if (const Operator* found = operatorAt(tokens, i)) {
-      // "a <b>rainy</b> day", "Bob <bob@site.com>"
-      const bool isTag =
-          found->code == fynLess && i > at && i + 1 < tokens.size() && tokens[i + 1].kind == fynWord;
+      // In "a <b>rainy</b> day" it doesn't.
+      const bool isTag = found->code == fynLess && i + 2 < tokens.size() && tokens[i + 1].kind == fynWord &&
+                         tokens[i + 2].text.starts_with('>');
       return fynIsComparison(found->code) && !isTag;
     }
     if (!isBlank(tokens[i])) return false;
