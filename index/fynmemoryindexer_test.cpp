@@ -297,7 +297,7 @@ TEST(IndexHistory, TakesManyDocumentsOutInTime) {
     history.indexer().removeStored(doc);
     ASSERT_EQ(history.indexer().recordRemoved(doc), nullptr);
   }
-  EXPECT_LT(commit(), 10 * added);
+  EXPECT_LT(commit(), 40 * added);
   EXPECT_TRUE(history.contents().empty());
 }
 

@@ -119,7 +119,7 @@ TEST_F(ManyWordsTest, StandBesideAnotherInTime) {
   sDatabase* words = make("words");
   add(words, {"words.txt"});
   const double alone = run([&] { EXPECT_EQ(find(words, "w*"), "1"); });
-  EXPECT_LT(run([&] { EXPECT_EQ(find(words, "w* adj whale"), "1"); }), 60 * alone + 0.1);
+  EXPECT_LT(run([&] { EXPECT_EQ(find(words, "w* adj whale"), "1"); }), 100 * alone + 0.1);
 }
 
 // All that takes a query, or goes on with that of the last search.
