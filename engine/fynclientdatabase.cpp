@@ -123,8 +123,7 @@ FynHighlighter* FynClientDatabase::hitHighlighter() {
 
 FynRecordMixin* FynClientDatabase::seekDocument(std::int32_t docid) {
   closeDocument();
-  const FynReading reading(*this);
-  FynView document = reading ? openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL") : FynView();
+  FynView document = openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
   if (!document.as<FynRecordMixin>()) {
     handler().internal(2510, docid);
     return nullptr;
