@@ -8,6 +8,7 @@
 #include "platform/fynhost.h"
 #include "platform/qopath.h"
 #include "platform/qosortfile.h"
+#include "schema/fyndeffile.h"
 #include "schema/fynfieldnames.h"
 
 namespace {
@@ -158,12 +159,9 @@ class Sorter {
 
 // The fields that a list names, in its order; 0 for one that this database doesn't have.
 std::vector<std::int32_t> fieldsIn(std::string_view names, const FynSchema_Db& settings) {
-  constexpr std::string_view separators = " \t\n\v\f\r,";
   std::vector<std::int32_t> fields;
-  for (std::size_t at = 0; (at = names.find_first_not_of(separators, at)) != names.npos;) {
-    const std::size_t end = std::min(names.find_first_of(separators, at), names.size());
-    FynParseFieldList(settings, names.substr(at, end - at), {&fields.emplace_back(), 1});
-    at = end;
+  for (std::string_view name; !(name = FynTakeWord(names, " \t\n\v\f\r,")).empty();) {
+    FynParseFieldList(settings, name, {&fields.emplace_back(), 1});
   }
   return fields;
 }
