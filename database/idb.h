@@ -156,7 +156,7 @@ class iDB : public FynDatabaseInfo {
   FynView openReader(const FynRecordKeys& keys, std::int32_t docid);
 
  protected:
-  // Runs what opens the files of a closed database: an exception leaves no more of it than a failure does.
+  // Runs what opens a database, or lets another user have an open one: after an exception it is closed.
   template <typename Function>
   bool wholly(Function&& function) {
     try {
