@@ -147,7 +147,6 @@ int askAll(void* environment, sDatabase* database) {
     SCOPED_TRACE(name);
     const std::string_view function = name;
     if (function.starts_with("sScan") || function == "sStopWordDB") continue;  // they trust a text's length
-    if (function == "sQuit") continue;                                         // no callback may call it
     for (unsigned seed = 0; seed < 20; ++seed) call({{all, database}, seed});
   }
   EXPECT_EQ(sNumDLDB(database), 0);
