@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <exception>
 #include <string_view>
+#include <utility>
 
 #include "engine/api/fyn24b.h"
 #include "engine/fynenvironment.h"
@@ -21,16 +22,22 @@ void FynPut(char (&target)[size], std::string_view text) {
   FynPut(target, size, text);
 }
 
-// Runs a function. Only missing memory throws here; then the result is `failure`.
+// Runs a part of a call. Only missing memory throws here; then the result is `failure`.
 template <typename Result, typename Function>
-Result FynCall(Result failure, Function&& function) noexcept {
-  const FynApiCall call;
+Result FynTry(Result failure, Function&& function) noexcept {
   try {
     return function();
   } catch (const std::exception&) {
     VykReportWarning(VykError(VYK_MEMORY));
     return failure;
   }
+}
+
+// The same for all that the application has called.
+template <typename Result, typename Function>
+Result FynCall(Result failure, Function&& function) noexcept {
+  const FynApiCall call;
+  return FynTry(std::move(failure), function);
 }
 
 // Runs a function that returns a message, and gives its code.
@@ -46,7 +53,7 @@ int FynResultOf(Function&& function) noexcept {
 // The same for functions that tell the client of a failure.
 template <typename Function>
 bool FynSucceeds(Function&& function) noexcept {
-  return FynCall(false, [&] {
+  return FynTry(false, [&] {
     VykMsg* message = function();
     VykReportWarning(message);
     return !message;

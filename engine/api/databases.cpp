@@ -153,7 +153,7 @@ int sCreateDB(sEnvironment* handle, const char* password, sDBSTATtag* status) {
     FynClientDatabase* database = environment.add(name, path.empty() ? name : path, "");
     if (!database) return 0;
     database->take();
-    const bool isMade = FynCall(false, [&] {
+    const bool isMade = FynTry(false, [&] {
       FynSchemaElt settings;
       // A definition file may say it too.
       if (status->indexStemming) {

@@ -32,7 +32,7 @@ int FynWithTransaction(sTRANStag* handle, Function&& function) noexcept {
       database.handler().internal(162);
       return 0;
     }
-    const int result = FynCall(-1, [&] { return function(database); });
+    const int result = FynTry(-1, [&] { return function(database); });
     if (result > 0) handle->code = before;
     if (result < 0) handle->state = 2;
     return std::max(result, 0);
