@@ -270,16 +270,21 @@ TEST_F(PageManagerProcesses, NoticeABackupThatIsCopiedOverAFile) {
   const std::string backup = directory.read("copied.db");
   // The clock of files has longer steps than others.
   constexpr std::chrono::milliseconds step(20);
-  const auto now = std::chrono::system_clock::now();
-  std::this_thread::sleep_until(std::chrono::ceil<std::chrono::seconds>(now) + step);
-  ASSERT_TRUE(set(file, 1));
-  EXPECT_EQ(get(file), 1U);
-  std::this_thread::sleep_for(step);
-  directory.write("copied.db", backup);
-  FynPageManager other(copied.c_str(), fynWrite, 16);
-  ASSERT_TRUE(set(other, 2));
-  EXPECT_EQ(other.commitTime(), file.commitTime());
-  EXPECT_EQ(get(file), 2U);
+  bool isSameTime = false;
+  for (int attempts = 0; !isSameTime && attempts < 10;
+       ++attempts) {  // a busy disk takes longer than a second
+    const auto now = std::chrono::system_clock::now();
+    std::this_thread::sleep_until(std::chrono::ceil<std::chrono::seconds>(now) + step);
+    ASSERT_TRUE(set(file, 1));
+    EXPECT_EQ(get(file), 1U);
+    std::this_thread::sleep_for(step);
+    directory.write("copied.db", backup);
+    FynPageManager other(copied.c_str(), fynWrite, 16);
+    ASSERT_TRUE(set(other, 2));
+    isSameTime = other.commitTime() == file.commitTime();
+    EXPECT_EQ(get(file), 2U);
+  }
+  EXPECT_TRUE(isSameTime);
 }
 
 TEST_F(PageManagerProcesses, LeaveAReadyTransactionToOthers) {
