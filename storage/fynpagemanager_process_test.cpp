@@ -270,9 +270,9 @@ TEST_F(PageManagerProcesses, NoticeABackupThatIsCopiedOverAFile) {
   const std::string backup = directory.read("copied.db");
   // The clock of files has longer steps than others.
   constexpr std::chrono::milliseconds step(20);
+  // A busy disk may take longer than a second.
   bool isSameTime = false;
-  for (int attempts = 0; !isSameTime && attempts < 10;
-       ++attempts) {  // a busy disk takes longer than a second
+  for (int attempts = 0; !isSameTime && attempts < 10; ++attempts) {
     const auto now = std::chrono::system_clock::now();
     std::this_thread::sleep_until(std::chrono::ceil<std::chrono::seconds>(now) + step);
     ASSERT_TRUE(set(file, 1));
