@@ -62,8 +62,8 @@ struct sSTORAGEKEYtag {
 /*
  * Documents of your own format, wherever they are. The descriptor says what the format is; `context` is
  * yours, and comes first in each call. startup, shutdown and release may be null. In startup, shutdown and
- * keySizes the database isn't open: it answers only for its status, fields, options and words. When release is
- * called nothing is left to ask.
+ * keySizes the database isn't open: it answers only for its status, fields, options and words. When release
+ * is called nothing is left to ask.
  */
 typedef struct FynHandlerRecordDescriptor {
   void* context;
@@ -723,8 +723,8 @@ sDatabase* sFindDictDB(sDatabase* database, const char* word, sDICTtag* found);
 
 /*
  * The thesaurus that a line like "thesaurus = sea words.txt" in the definition file names; 0 for none. It is
- * a text file with a line for each word: a tab stands between it and the query that takes its place, which may
- * go on in lines that begin with a tab.
+ * a text file with a line for each word: a tab stands between it and the query that takes its place, which
+ * may go on in lines that begin with a tab.
  */
 typedef struct sTHEStag {
   char name[100], file[240];
