@@ -138,7 +138,7 @@ class iDB : public FynDatabaseInfo {
   std::int32_t indexRecord(const FynView& reader, std::int32_t docid);
   // Takes a document out, with all that the index has of it. Its text says where that is. Without a reader,
   // or where the text was edited in its place, the flush goes through the dictionary, once for all such
-  // documents. In an index that knows no places, an edit that keeps the number of words can't be seen.
+  // documents. In an index that knows no places, some edits that keep the number of words can't be seen.
   std::int32_t deindexRecord(const FynView& reader, std::int32_t docid);
   // Replaces a document's text. An old one that is known to be edited is not read.
   std::int32_t reindexRecord(const FynView& before, const FynView& after, std::int32_t docid,

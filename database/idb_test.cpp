@@ -63,6 +63,24 @@ TEST_F(DatabaseTest, GoesOnAfterAnEditThatCouldNotBeSeen) {
   EXPECT_EQ(contentOf(*database), "");
 }
 
+// Also where the index doesn't know its places.
+TEST_F(DatabaseTest, TakesOutAllOfATextInWhichAWordWasCorrected) {
+  for (const std::string size : {"Full", "Standard", "FieldOnly", "Tiny"}) {
+    const auto database = make(size, "text (DS)\nIndex_Size = " + size + "\n");
+    for (const char* text : {"white whale\n", "blue whale\n"}) {
+      directory_.write("letter", text);
+      ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+      ASSERT_GT(database->indexRecord(reader(*database, "letter"), 0), 0) << client_.messages.take();
+      ASSERT_TRUE(commit(*database));
+    }
+    directory_.write("letter", "white shark\n");
+    ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+    for (const int id : {1, 2}) ASSERT_EQ(database->deindexRecord(reader(*database, "letter", id), id), 1);
+    ASSERT_TRUE(commit(*database)) << client_.messages.take();
+    EXPECT_EQ(contentOf(*database), "") << size;
+  }
+}
+
 // Without a way through the whole dictionary for each.
 TEST_F(DatabaseTest, ReplacesDocumentsOfSmallIndexesInTime) {
   const auto database = make("sea", "text (DS)\nIndex_Size = FieldOnly\n");

@@ -113,6 +113,9 @@ std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std
     handler().internal(1916, docid, path_);
     return -1;
   }
+  // But then the new text stands beside what an edit has left. An index without places would be gone through
+  // each time, and so keeps some of that.
+  if (FynMemoryIndexer::knowsPlaces(schema().indexSize())) documents_->indexer->removeStored(docid);
   const std::int32_t wordsBefore = documents_->indexer->wordsAdded();
   if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *documents_->indexer, FynIndexerMixin::add) <
       1) {
@@ -151,21 +154,17 @@ bool iDB::isSameRecord(const FynView& before, const FynView& after) const {
          old.recNumber(0) == now.recNumber(0);
 }
 
-// The text may have been edited, even to as many words, and the index has others. By their places the flush
-// sees whether the text has led to all. Without places it would go through the whole dictionary each time,
-// and does so only where the number of words tells of an edit.
+// Where the text was edited to as many words, the flush finds out.
 bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
   FynMemoryIndexer& indexer = *documents_->indexer;
-  const bool knowsPlaces = FynMemoryIndexer::knowsPlaces(schema().indexSize());
-  const bool isRead = !isEdited && (!knowsPlaces || indexer.hasFewWords());
-  const std::int32_t before = indexer.wordsDeleted();
-  if (isRead &&
-      view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove) < 0) {
-    return false;
+  if (!isEdited) {
+    const std::int32_t before = indexer.wordsDeleted();
+    if (view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove) < 0) {
+      return false;
+    }
+    isEdited = indexer.wordsDeleted() - before != indexer.storedLength(docid);
   }
-  const bool isUnedited =
-      isRead && !knowsPlaces && indexer.wordsDeleted() - before == indexer.storedLength(docid);
-  if (!isUnedited) indexer.removeStored(docid);
+  if (isEdited) indexer.removeStored(docid);
   return true;
 }
 

@@ -18,10 +18,10 @@ class HistoryTest : public DatabaseTest {
   };
   using Known = std::map<int, Document>;
 
-  // Any text, but with another number of words than all before: an edit that keeps it can't be seen.
+  // Any text. Where the index has no places, an edit that keeps the number of words can't always be seen.
   std::string makeText(RandomData& random) {
     std::string text = "-TEXT-";
-    for (int n = ++wordCount_; n > 0; --n) {
+    for (int n = hasPlaces_ ? 20 : ++wordCount_; n > 0; --n) {
       text += (random.below(5) == 0 ? std::to_string(random.below(30))
                                     : "word" + std::to_string(random.below(80)));
       const std::uint32_t next = random.below(16);
@@ -71,6 +71,8 @@ class HistoryTest : public DatabaseTest {
     known.erase(id);
   }
 
+  bool hasPlaces_ = true;
+
  private:
   int wordCount_ = 0, files_ = 0;
 };
@@ -82,6 +84,7 @@ TEST_F(HistoryTest, LeavesTheIndexOfTheDocumentsThatAreLeft) {
     RandomData random(seed);
     const std::string name = std::to_string(seed),
                       settings = std::string("text (DS)\ntitle (DS)\nIndex_Size = ") + sizes[seed % 4];
+    hasPlaces_ = seed % 4 < 2;
     const bool hasPartitions = seed / 4 % 2 != 0;
     client_.systemLines = {{numberListsLine, seed / 8 % 2 ? "0" : "1"},
                            {indexMemoryLine, seed % 3 == 0 ? "50000" : "10000000"}};

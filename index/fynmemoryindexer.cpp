@@ -243,23 +243,34 @@ VykMsg* FynMemoryIndexer::flush() {
   std::size_t wordCount = table_.wordCount();
   for (const Run& run : runs_) wordCount += run.words->wordCount();
   const bool sumsLengths = !lengths_.empty() && index_.total() == std::numeric_limits<std::int32_t>::max();
-  if (runs_.empty() && lengths_.empty() && removed_.empty()) return writeIndex(table_, wordCount);
+  std::set<std::int32_t> edited;
+  if (runs_.empty() && lengths_.empty() && removed_.empty()) return writeIndex(table_, wordCount, edited);
+  const std::vector<std::int32_t> removed = removed_;
   FynStoredRemovals removals(index_, interrupt_, std::move(lengths_), std::move(removed_));
-  if (hasFewWords()) {
+  // Whether a look at each of them takes less time than the way through the dictionary.
+  if (runs_.empty() && table_.wordCount() < index_.numWords() / 16) {
     if (VykMsg* cause = removals.expect(table_.keys())) return cause;
   }
   std::vector<FynWordSource*> sources = lastRuns(runs_.size());
   sources.insert(sources.begin(), &table_);
   sources.push_back(&removals);
   FynWordMerge words(std::move(sources));
-  if (VykMsg* cause = writeIndex(words, wordCount)) return cause;
+  if (VykMsg* cause = writeIndex(words, wordCount, edited)) return cause;
+  // Texts that were edited to as many words are known only now. Those that have been replaced stay.
+  for (const std::int32_t docid : removed) edited.erase(docid);
+  std::erase_if(edited, [this](std::int32_t docid) { return storedLength(docid) >= 0; });
+  if (!edited.empty()) {
+    FynStoredRemovals rest(index_, interrupt_, {}, {edited.begin(), edited.end()});
+    if (VykMsg* cause = writeIndex(rest, wordCount, edited)) return cause;
+  }
   runs_.clear();
   index_.addToTotal(-removals.removedLength());
   if (index_.hasLengths()) words_[remove] = static_cast<std::int32_t>(removals.removedLength());
   return sumsLengths ? sumLengths() : nullptr;
 }
 
-VykMsg* FynMemoryIndexer::writeIndex(FynWordSource& words, std::size_t wordCount) {
+VykMsg* FynMemoryIndexer::writeIndex(FynWordSource& words, std::size_t wordCount,
+                                     std::set<std::int32_t>& lacking) {
   FynPloChomper::Limits limits;
   if (VykMsg* cause = FynPloChomper::limitsFor(index_.postingsFile(), limits)) return cause;
   FynPloChomper writer(index_.postingsFile(), index_.form(), limits);
@@ -267,7 +278,10 @@ VykMsg* FynMemoryIndexer::writeIndex(FynWordSource& words, std::size_t wordCount
   std::string value;
   for (std::size_t done = 0;; ++done) {
     if (VykMsg* cause = words.nextWord()) return cause;
-    if (words.key().empty()) return nullptr;
+    if (words.key().empty()) {
+      lacking.swap(writer.lacking());
+      return nullptr;
+    }
     if (done % 256 == 0) {
       if (interrupt_ && interrupt_->isAsked()) return VykError(VYK_INTERRUPT);
       const std::size_t percent =

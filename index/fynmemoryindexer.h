@@ -16,6 +16,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -62,8 +63,6 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   // documents together cost the flush one way through the dictionary, unless few words were fed and theirs
   // are among them.
   void removeStored(std::int32_t docid) { removed_.push_back(docid); }
-  // Whether a look at each of these takes less time than that way.
-  bool hasFewWords() const { return runs_.empty() && table_.wordCount() < index_.numWords() / 16; }
   VykMsg* flush() override;
 
  private:
@@ -79,7 +78,8 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   VykMsg* addRun(FynWordSource& words, int level);
   std::vector<FynWordSource*> lastRuns(std::size_t count) const;  // the newest first
   VykMsg* mergeRuns(std::size_t count);                           // the newest ones
-  VykMsg* writeIndex(FynWordSource& words, std::size_t wordCount);
+  // Gives the documents that didn't have all that was taken out of them.
+  VykMsg* writeIndex(FynWordSource& words, std::size_t wordCount, std::set<std::int32_t>& lacking);
   VykMsg* sumLengths();
 
   FynInvFile& index_;

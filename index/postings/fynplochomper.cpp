@@ -38,7 +38,7 @@ VykMsg* FynPloChomper::chomp(std::string_view oldValue, FynPostingSource& change
     if (hasOld_ && (!change || old_.last < *change)) {
       message = keepPiece();
     } else if (!hasOld_ || *change < old_.first) {
-      if (change->score > 0) message = add(*change);
+      message = addNew(*change);
       if (!message) message = changes.next(change);
     } else {
       message = mergePiece(changes, change);
@@ -144,6 +144,12 @@ VykMsg* FynPloChomper::prependInPage() {
   return nullptr;
 }
 
+VykMsg* FynPloChomper::addNew(const posting& change) {
+  if (change.score > 0) return add(change);
+  if (change.score < 0) lacking_.insert(change.doc);
+  return nullptr;
+}
+
 VykMsg* FynPloChomper::mergePiece(FynPostingSource& changes, const posting*& change) {
   std::unique_ptr<FynPostingList> list;
   if (VykMsg* message = FynPostingList::open(oldBytes(), form_, pages_, nullptr, list)) return message;
@@ -152,7 +158,7 @@ VykMsg* FynPloChomper::mergePiece(FynPostingSource& changes, const posting*& cha
   while (there) {
     VykMsg* message = nullptr;
     if (change && *change < *there) {
-      if (change->score > 0) message = add(*change);
+      message = addNew(*change);
       if (!message) message = changes.next(change);
     } else {
       const bool isChanged = change && *change == *there;

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,6 +36,8 @@ class FynPloChomper {
   // empty when nothing is left. A change comes once for each place: with a score above 0 it is added, or
   // stays with the paragraph that is given; with one below 0 it is taken out.
   VykMsg* chomp(std::string_view oldValue, FynPostingSource& changes, std::string& newValue);
+  // The documents that didn't have all that was taken out of them.
+  std::set<std::int32_t>& lacking() { return lacking_; }
 
  private:
   // The pieces that there were.
@@ -53,6 +56,8 @@ class FynPloChomper {
 
   // The piece that is being made.
   VykMsg* add(const posting& p);
+  // A change at a place that the old list doesn't have.
+  VykMsg* addNew(const posting& change);
   // The piece may get too long for a page by one posting, and by the one that joins it to the next piece.
   void putDelta(const posting& p);
   std::string_view chain() const { return {reinterpret_cast<const char*>(chain_.data()), chainSize_}; }
@@ -85,4 +90,6 @@ class FynPloChomper {
   std::uint32_t pieceCount_ = 0;
   std::int64_t total_ = 0;  // of the postings in them
   FynPostingsValue list_;
+
+  std::set<std::int32_t> lacking_;
 };
