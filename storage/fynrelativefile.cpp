@@ -35,7 +35,8 @@ bool FynRelativeFile::close() {
 
 bool FynRelativeFile::start(FynMode mode, bool reload) {
   if (!tree_ || !check(tree_->start(mode, reload), 4014, name())) return false;
-  if (mode == fynWrite && !deletedFlags()) deletedFlags().emplace(errHandler(), tree_->blockSize());
+  deletedFlags().reset();  // an abort may have left them, for want of memory
+  if (mode == fynWrite) deletedFlags().emplace(errHandler(), tree_->blockSize());
   if (reload) numbers_ = unknown;
   numbers_.highest = numbers_.last;
   if (mode == fynWrite) numbers();

@@ -164,6 +164,7 @@ std::int32_t FynStddoc::size() {
 
 std::int32_t FynStddoc::readText(FynTextBuffer& line, Place& place) {
   line.clear();
+  if (line.capacity() < lineSize) return -1;  // there was no memory for it
   if (place.byte >= length_ || !file_) return 0;
   VykTextFile& file = file_.lines();
   file.seekSet(std::int64_t{start_} + place.byte);

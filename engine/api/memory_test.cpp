@@ -105,6 +105,32 @@ TEST_F(ApiDatabaseTest, ShowsEachLineWhenThereIsMemoryAgain) {
   }
 }
 
+// Each letter takes the place of the one with its key, and none comes twice.
+TEST_F(ApiDatabaseTest, ReplacesByKeyWhenThereIsMemoryAgain) {
+  write("letters", "-NUMBER-1\n-TEXT-whale\n-ENDDOC-\n-NUMBER-2\n-TEXT-whale\n-ENDDOC-\n");
+  sDatabase* sea = make("sea", "number (DSK)\ntext (DS)\n");
+  add(sea, {"letters"});
+  const auto load = [sea] {
+    int result = 0;
+    sTRANStag* change = sStartTransDB(sea, 1, &result);
+    const bool isCommitted = change && sAddFileByKeyDB(change, "letters") && sProcessTransDB(change) &&
+                             sCommitTransDB(change, nullptr);
+    if (change && !isCommitted) sAbortTransDB(change);
+    return isCommitted;
+  };
+  for (const bool all : {false, true}) {
+    refusesAll = all;
+    for (long n = 0, unused = 0; unused <= 0; ++n) {
+      left = n;
+      load();
+      unused = std::exchange(left, -1);
+      messages();
+      ASSERT_TRUE(load()) << n << messages();
+      ASSERT_EQ(sNumDLDB(sea), 2) << n;
+    }
+  }
+}
+
 TEST_F(ApiDatabaseTest, MakesOpensAndRemovesDatabasesWhenThereIsMemoryAgain) {
   sDBSTATtag status{};
   std::strcpy(status.name, "sea");
