@@ -5,6 +5,7 @@
 #include <climits>
 #include <cstdio>
 #include <dirent.h>
+#include <exception>
 #include <fcntl.h>
 #include <filesystem>
 #include <string>
@@ -356,8 +357,12 @@ VykMsg* VykFileExists(const char* name) {
 VykMsg* VykFileRename(const char* from, const char* to) {
   return VykFileSystem::current().rename(from, to);
 }
-VykMsg* VykFileRemove(const char* name) {
-  return VykFileSystem::current().remove(name);
+VykMsg* VykFileRemove(const char* name) noexcept {
+  try {
+    return VykFileSystem::current().remove(name);
+  } catch (const std::exception&) {
+    return VykError(VYK_MEMORY);
+  }
 }
 
 VykMsg* VykCopyBytes(VykAbsBinaryFile& source, VykAbsBinaryFile& target, const VykFileOffset& at) {

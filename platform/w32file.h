@@ -101,7 +101,8 @@ FYN_EXPORT VykMsg* VykBinaryFileOpenRead(const char* name, std::unique_ptr<VykAb
 FYN_EXPORT VykMsg* VykBinaryFileOpenReadWrite(const char* name, std::unique_ptr<VykAbsBinaryFile>& file);
 FYN_EXPORT VykMsg* VykFileExists(const char* name);
 FYN_EXPORT VykMsg* VykFileRename(const char* from, const char* to);
-FYN_EXPORT VykMsg* VykFileRemove(const char* name);
+// Destructors call it, too: without memory the file stays.
+FYN_EXPORT VykMsg* VykFileRemove(const char* name) noexcept;
 
 // Writes the bytes that `source` holds at the call to `target`, from position `at` on.
 VykMsg* VykCopyBytes(VykAbsBinaryFile& source, VykAbsBinaryFile& target, const VykFileOffset& at);

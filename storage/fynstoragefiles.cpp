@@ -36,14 +36,6 @@ std::uint64_t commitOf(FynPageManager& file) {
   return file.getKey(commitKey, &commit, length) ? 0 : commit;
 }
 
-// Without memory the file stays, as one of a dead writer.
-void removeOwn(const VykString& name) {
-  try {
-    VykFileRemove(name.c_str());
-  } catch (const std::exception&) {
-  }
-}
-
 }  // namespace
 
 FynStorageFiles::FynStorageFiles(const FynErrorHandler& handler, const VykString& name, const VykString& path,
@@ -151,7 +143,7 @@ FynTransResult FynStorageFiles::lock(bool& leftOver) {
 }
 
 void FynStorageFiles::unlock(bool keepFile) {
-  if (lock_ && !keepFile) removeOwn(lockName_);
+  if (lock_ && !keepFile) VykFileRemove(lockName_.c_str());  // or it stays, as that of a dead writer
   lock_.reset();
 }
 
@@ -387,7 +379,7 @@ VykMsg* FynStorageFiles::abort() {
     // Whatever was committed belongs to files that go.
     for (const auto& file : files_) {
       file->leave();
-      removeOwn(file->fileName());
+      VykFileRemove(file->fileName().c_str());
     }
   } else if (mode_ == fynWrite && commitHasBegun_) {
     for (const auto& file : files_) file->leave();

@@ -131,6 +131,23 @@ TEST_F(ApiDatabaseTest, ReplacesByKeyWhenThereIsMemoryAgain) {
   }
 }
 
+// A file that can't be removed stays, and costs the next search for a name some memory.
+TEST_F(ApiDatabaseTest, SortsWhenThereIsMemoryAgain) {
+  write("letter", "whale\n");
+  sDatabase* sea = make("sea");
+  add(sea, {"letter"});
+  ASSERT_EQ(sSearchDB(sea, "whale", 0), 1);
+  constexpr int order = 1;
+  refusesAll = false;
+  for (long n = 0, unused = 0; unused <= 0; n += 1 + n / 10) {
+    left = n;
+    sSortHitsByFieldsDB(sea, "text", &order, 1);
+    unused = std::exchange(left, -1);
+    messages();
+    ASSERT_EQ(sSortHitsByFieldsDB(sea, "text", &order, 1), 1) << n << messages();
+  }
+}
+
 TEST_F(ApiDatabaseTest, MakesOpensAndRemovesDatabasesWhenThereIsMemoryAgain) {
   sDBSTATtag status{};
   std::strcpy(status.name, "sea");
