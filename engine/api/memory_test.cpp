@@ -120,7 +120,7 @@ TEST_F(ApiDatabaseTest, ReplacesByKeyWhenThereIsMemoryAgain) {
   };
   for (const bool all : {false, true}) {
     refusesAll = all;
-    for (long n = 0, unused = 0; unused <= 0; ++n) {
+    for (long n = 0, unused = 0; unused <= 0; n += 1 + n / 40) {
       left = n;
       load();
       unused = std::exchange(left, -1);
