@@ -113,8 +113,9 @@ std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std
     handler().internal(1916, docid, path_);
     return -1;
   }
-  // But then the new text stands beside what an edit has left. An index without places would be gone through
-  // each time, and so keeps some of that.
+  // The old text may have been edited to as many words. When the flush finds that out, the new one stands in
+  // the index, too, so all of the old one goes now. Where the index knows no places, that would cost the way
+  // through the dictionary each time, and what such an edit has left stays.
   if (FynMemoryIndexer::knowsPlaces(schema().indexSize())) documents_->indexer->removeStored(docid);
   const std::int32_t wordsBefore = documents_->indexer->wordsAdded();
   if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *documents_->indexer, FynIndexerMixin::add) <

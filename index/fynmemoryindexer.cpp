@@ -247,7 +247,7 @@ VykMsg* FynMemoryIndexer::flush() {
   if (runs_.empty() && lengths_.empty() && removed_.empty()) return writeIndex(table_, wordCount, edited);
   const std::vector<std::int32_t> removed = removed_;
   FynStoredRemovals removals(index_, interrupt_, std::move(lengths_), std::move(removed_));
-  // Whether a look at each of them takes less time than the way through the dictionary.
+  // A look at the lists of few words takes less time than the way through the dictionary.
   if (runs_.empty() && table_.wordCount() < index_.numWords() / 16) {
     if (VykMsg* cause = removals.expect(table_.keys())) return cause;
   }

@@ -118,11 +118,8 @@ TEST_F(ApplicationsTest, FollowTheirFiles) {
 
 TEST_F(ApplicationsTest, HaveUsersThatCameLater) {
   write("sea.aut", "ann DATABASE ALL WRITE\n");
+  ASSERT_EQ(sCloseDB(make("sea", "", "ann")), 1);
   sDBSTATtag status{};
-  std::strcpy(status.name, "sea");
-  directory_.path("sea").copy(status.path, sizeof status.path - 1);
-  ASSERT_EQ(sCreateDB(environment_, "ann", &status), 1) << messages();
-  ASSERT_EQ(sCloseDB(status.handle), 1);
   EXPECT_EQ(sOpenDB(environment_, "sea", "bob", 0, &status), 0);
   const std::string rights = directory_.read("sea.aut");
   std::istringstream words(rights);

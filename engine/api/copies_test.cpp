@@ -1,5 +1,4 @@
 // Copies of an index, through the public header alone.
-#include <cstring>
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
@@ -92,12 +91,9 @@ TEST_F(Copies, OpenOnlyWhenTheyAreWhole) {
 TEST_F(Copies, AreProtectedLikeTheOriginal) {
   write("sea.aut", "boss DATABASE ALL FULL\n");
   write("whale.txt", "The white whale\n");
-  sDBSTATtag sea{};
-  std::strcpy(sea.name, "sea");
-  directory_.path("sea").copy(sea.path, sizeof sea.path - 1);
-  ASSERT_EQ(sCreateDB(environment_, "boss", &sea), 1) << messages();
-  add(sea.handle, {"whale.txt"});
-  ASSERT_EQ(copy(sCopyIndexDB, sea.handle, "copy"), 1) << messages();
+  sDatabase* sea = make("sea", "", "boss");
+  add(sea, {"whale.txt"});
+  ASSERT_EQ(copy(sCopyIndexDB, sea, "copy"), 1) << messages();
   EXPECT_EQ(open("copy").handle, nullptr);
   EXPECT_EQ(open("copy", "eve").handle, nullptr);
   sDatabase* copied = open("copy", "boss").handle;

@@ -177,16 +177,13 @@ TEST_F(ApiDatabaseTest, MakesOpensAndRemovesDatabasesWhenThereIsMemoryAgain) {
 TEST_F(ApiDatabaseTest, WithdrawsFieldsWhenThereIsNoMemory) {
   const std::string ann = "wke06GPNojnOBklU1zziiEdFbJdRaGzUJhm008n6K14 ",
                     bob = "IAmWoif56H2mJBWDVoy58fjvI3TKeQ9t6tKYoWiGXV3 ";
-  write("sea.def", "text (DS)\nnotes (DS)\n");
   write("sea.aut", "#protected $5$rounds=1000$salt\n" + ann + "DATABASE ALL WRITE\n" + ann +
                        "FIELD notes NONE\n" + bob + "DATABASE ALL READ\n" + bob + "FIELD notes NONE\n");
   write("letter", "-NOTES-secret\n-TEXT-whale\n-ENDDOC-\n");
+  sDatabase* sea = make("sea", "text (DS)\nnotes (DS)\n", "ann");
+  add(sea, {"letter"});
+  ASSERT_EQ(sCloseDB(sea), 1);
   sDBSTATtag status{};
-  std::strcpy(status.name, "sea");
-  directory_.path("sea").copy(status.path, sizeof status.path - 1);
-  ASSERT_EQ(sCreateDB(environment_, "ann", &status), 1) << messages();
-  add(status.handle, {"letter"});
-  ASSERT_EQ(sCloseDB(status.handle), 1);
   for (const bool all : {false, true}) {
     refusesAll = all;
     for (long n = 0, unused = 0; unused <= 0; ++n) {

@@ -216,10 +216,7 @@ TEST_F(AccessRights, AreThoseOfTheirDatabase) {
   EXPECT_EQ(sCloseDB(sea), 1);
 
   write("land.aut", "boss DATABASE ALL FULL\n");
-  sDBSTATtag land{};
-  std::strcpy(land.name, "land");
-  directory_.path("land").copy(land.path, sizeof land.path - 1);
-  ASSERT_EQ(sCreateDB(environment_, "boss", &land), 1) << messages();
+  make("land", "", "boss");
   write("sea.aut", directory_.read("land.aut"));
   EXPECT_EQ(open("boss", 0), nullptr);
 
@@ -252,17 +249,15 @@ TEST_F(ApiDatabaseTest, MakesNoDatabaseThatAMistakeLocks) {
 
 // A name with blanks stands in quotes. Nobody sees a field because the line that hides it has a mistake.
 TEST_F(ApiDatabaseTest, WithdrawsFieldsOfAnyName) {
-  write("crew.def",
-        "text (DS)\n\"date of arrival\" (DS)\n\"date of birth\" (DS)\n\"r\xFCge\" (DS)\n"
-        "language = german\nCharset = latin1\n");
   write("crew.aut", "carl DATABASE ALL WRITE\ncarl FIELD \"date of birth\" NONE\ncarl FIELD R\xFCge NONE\n");
   write("one.txt", "-DATE OF ARRIVAL-\n1851\n-DATE OF BIRTH-\nsecret\n-R\xFCGE-\nsecret\n-ENDDOC-\n");
+  sDatabase* crew = make("crew",
+                         "text (DS)\n\"date of arrival\" (DS)\n\"date of birth\" (DS)\n\"r\xFCge\" (DS)\n"
+                         "language = german\nCharset = latin1\n",
+                         "carl");
+  add(crew, {"one.txt"});
+  ASSERT_EQ(sCloseDB(crew), 1);
   sDBSTATtag status{};
-  std::strcpy(status.name, "crew");
-  directory_.path("crew").copy(status.path, sizeof status.path - 1);
-  ASSERT_EQ(sCreateDB(environment_, "carl", &status), 1) << messages();
-  add(status.handle, {"one.txt"});
-  ASSERT_EQ(sCloseDB(status.handle), 1);
   ASSERT_EQ(sOpenDB(environment_, "crew", "carl", 0, &status), 1) << messages();
   EXPECT_EQ(find(status.handle, "1851"), "1");
   EXPECT_EQ(find(status.handle, "secret"), "");

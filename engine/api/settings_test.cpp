@@ -6,18 +6,15 @@
 namespace {
 
 TEST_F(ApiDatabaseTest, FindsWordsOfAllSearchedFieldsInTheSmallestIndex) {
-  write("sea.def", "number (DK)\nauthor (DS)\nnotes (DS)\nIndex_Size = TINY\n");
   write("sea.aut", "ann DATABASE ALL WRITE\nbob DATABASE ALL READ\nbob FIELD notes NONE\n");
   write("letters", "-NUMBER-7\n-AUTHOR-Ahab\n-NOTES-secret 1851\n-ENDDOC-\n");
-  sDBSTATtag status{};
-  std::string("sea").copy(status.name, sizeof status.name - 1);
-  directory_.path("sea").copy(status.path, sizeof status.path - 1);
-  ASSERT_EQ(sCreateDB(environment_, "ann", &status), 1) << messages();
-  add(status.handle, {"letters"});
-  EXPECT_EQ(find(status.handle, "ahab"), "1");
-  EXPECT_EQ(find(status.handle, "secret"), "1");
+  sDatabase* sea = make("sea", "number (DK)\nauthor (DS)\nnotes (DS)\nIndex_Size = TINY\n", "ann");
+  add(sea, {"letters"});
+  EXPECT_EQ(find(sea, "ahab"), "1");
+  EXPECT_EQ(find(sea, "secret"), "1");
 
-  ASSERT_EQ(sCloseDB(status.handle), 1);
+  ASSERT_EQ(sCloseDB(sea), 1);
+  sDBSTATtag status{};
   ASSERT_EQ(sOpenDB(environment_, "sea", "bob", 0, &status), 1) << messages();
   sDICTtag word{};
   for (const char* query : {"secret", "secret @number", "secret @all", "author > 1850"}) {

@@ -1,5 +1,6 @@
 #include "query/results/fynsearchdomain.h"
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
 

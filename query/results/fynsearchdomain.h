@@ -2,7 +2,6 @@
 // of its ranges. Without a range there is no limit.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <vector>
 

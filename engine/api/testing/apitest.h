@@ -31,12 +31,13 @@ class ApiDatabaseTest : public testing::Test {
   static std::string messages() { return std::exchange(text_, {}); }
   void write(const std::string& name, const std::string& text) const { directory_.write(name, text); }
 
-  sDatabase* make(const std::string& name, const std::string& definition = "") const {
+  sDatabase* make(const std::string& name, const std::string& definition = "",
+                  const char* password = nullptr) const {
     if (!definition.empty()) write(name + ".def", definition);
     sDBSTATtag status{};
     name.copy(status.name, sizeof status.name - 1);
     directory_.path(name).copy(status.path, sizeof status.path - 1);
-    EXPECT_EQ(sCreateDB(environment_, nullptr, &status), 1) << messages();
+    EXPECT_EQ(sCreateDB(environment_, password, &status), 1) << messages();
     return status.handle;
   }
 
