@@ -96,11 +96,6 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
     return nullptr;
   }
 
-  std::int64_t changeTime() override {
-    struct stat status;
-    return ::fstat(handle_, &status) == 0 ? nanoseconds(status.st_ctim) : 0;
-  }
-
   bool isNamed() override {
     struct stat now;
     return isNamed(now);

@@ -37,8 +37,6 @@ class FYN_EXPORT VykAbsBinaryFile {
   virtual VykMsg* setLength(const VykFileOffset& length) = 0;
   // When the file was last written, in seconds since 1970-01-01.
   virtual VykMsg* modificationTime(std::int32_t& time) = 0;
-  // When anybody last changed the file, in nanoseconds; 0 where nobody can tell.
-  virtual std::int64_t changeTime() { return 0; }
   // Whether the name still leads to this file.
   virtual bool isNamed() { return true; }
   // The same, and nobody has changed the file since it was opened.

@@ -42,10 +42,10 @@ VykMsg* FynPageManager::checkFreePage(std::size_t set, const VykFileOffset& offs
 
 VykMsg* FynPageManager::findFreePages() {
   const FynFreePages none(interop_.pageSets, header_.alignment);
-  const bool areApart = std::exchange(apartTime_, 0) == header_.lastCommitTime;
+  const bool areApart = std::exchange(apartCommit_, {}) == header_.lastCommit;
   free_ = freed_ = none;
   if (noPageSets()) return nullptr;
-  if (listedTime_ != header_.lastCommitTime) {
+  if (listedCommit_ != header_.lastCommit) {
     if (VykMsg* cause = readFreePages()) return cause;
   }
   if (haveOldReadersLeft()) {
@@ -54,22 +54,22 @@ VykMsg* FynPageManager::findFreePages() {
   } else if (!areApart) {
     unread_ = late_ = none;
     kept_ = listed_;
-    keptTime_ = header_.lastCommitTime;
+    keptTime_ = header_.lastCommit.time;
   } else if (!file_->isMarkedBefore(keptTime_)) {
     unread_.add(kept_);
     static_cast<void>(unread_.join());
     kept_ = std::exchange(late_, none);
-    keptTime_ = header_.lastCommitTime;
+    keptTime_ = header_.lastCommit.time;
   }
   free_ = unread_;
   freed_ = late_;
-  apartTime_ = header_.lastCommitTime;
+  apartCommit_ = header_.lastCommit;
   return nullptr;
 }
 
 // Lists that are damaged are dropped: their room is lost, and everything else goes on.
 VykMsg* FynPageManager::readFreePages() {
-  listedTime_ = 0;
+  listedCommit_ = {};
   listed_ = free_;
   tablePages_.clear();
   std::vector<FynFreePageTable> tables;
@@ -92,7 +92,7 @@ VykMsg* FynPageManager::readFreePages() {
     listed_ = free_;
     tablePages_.clear();
   }
-  listedTime_ = header_.lastCommitTime;
+  listedCommit_ = header_.lastCommit;
   return nullptr;
 }
 
@@ -144,7 +144,7 @@ VykMsg* FynPageManager::saveFreePages() {
     if (VykMsg* failure = deallocate(old)) return failure;
   }
 
-  listedTime_ = 0;  // until it is committed
+  listedCommit_ = {};  // until it is committed
   if (VykMsg* failure = takeTablePages()) return failure;
   std::vector<FynPageId> pages = tablePages_;
   FynPackedBuffer buffer(directory);

@@ -32,12 +32,12 @@ void FynPageManagerHeader::storeOn(FynPackedBuffer& buffer) const {
   qoPackPutU32(buffer, headerLength);
   putText(buffer, currentBanner, bannerRoom);
   for (std::uint32_t field :
-       {creationTime, lastCommitTime, noPageSets, freeTableCapacity, freeTablePageSize, alignment}) {
+       {creationTime, lastCommit.time, noPageSets, freeTableCapacity, freeTablePageSize, alignment}) {
     qoPackPutU32(buffer, field);
   }
   qoPackPutOffset5(buffer, initialLength);
   qoPackPutU32(qoPackPutPageId(buffer, interopPage), interopLength);
-  qoPackPutPageId(buffer, shadowPage);
+  qoPackPutU32(qoPackPutPageId(buffer, shadowPage), lastCommit.number);
   putText(buffer, {}, storedSize - buffer.cursor());
 }
 
@@ -45,12 +45,12 @@ void FynPageManagerHeader::restoreFrom(FynPackedBuffer& buffer) {
   qoPackGetU32(buffer, headerLength);
   buffer.take(bannerRoom);
   for (std::uint32_t* field :
-       {&creationTime, &lastCommitTime, &noPageSets, &freeTableCapacity, &freeTablePageSize, &alignment}) {
+       {&creationTime, &lastCommit.time, &noPageSets, &freeTableCapacity, &freeTablePageSize, &alignment}) {
     qoPackGetU32(buffer, *field);
   }
   qoPackGetOffset5(buffer, initialLength);
   qoPackGetU32(qoPackGetPageId(buffer, interopPage), interopLength);
-  qoPackGetPageId(buffer, shadowPage);
+  qoPackGetU32(qoPackGetPageId(buffer, shadowPage), lastCommit.number);
 }
 
 std::string_view FynPageManagerHeader::banner(std::span<const unsigned char, storedSize> stored) {
@@ -59,7 +59,7 @@ std::string_view FynPageManagerHeader::banner(std::span<const unsigned char, sto
 
 void FynPageManagerInteropHeader::storeOn(FynPackedBuffer& buffer, FynInteropState storedState) const {
   putText(buffer, name, nameField);
-  qoPackPutU32(buffer, saveTime);
+  qoPackPutU32(buffer, commit.time);
   qoPackPutU32(buffer, static_cast<std::uint32_t>(storedState));
   qoPackPutU32(buffer, freeBytes);
   qoPackPutU32(buffer, keyCount);
@@ -67,7 +67,7 @@ void FynPageManagerInteropHeader::storeOn(FynPackedBuffer& buffer, FynInteropSta
   qoPackPutOffset5(buffer, lostBytes);
   qoPackPutOffset5(buffer, committedLength);
   qoPackPutPageId(buffer, directoryPage);
-  qoPackPutU32(qoPackPutPageId(buffer, FynPageId()), 0);
+  qoPackPutU32(qoPackPutPageId(buffer, FynPageId()), commit.number);
   qoPackPutU32(buffer, static_cast<std::uint32_t>(pageSets.size()));
   for (std::uint32_t size : pageSets) qoPackPutU32(buffer, size);
 }
@@ -76,7 +76,7 @@ void FynPageManagerInteropHeader::restoreFrom(FynPackedBuffer& buffer) {
   std::uint32_t storedState = 0, count = 0, unused = 0;
   FynPageId unusedPage;
   if (const unsigned char* field = buffer.take(nameField)) name = fieldText(field, nameField);
-  qoPackGetU32(buffer, saveTime);
+  qoPackGetU32(buffer, commit.time);
   qoPackGetU32(buffer, storedState);
   state = static_cast<FynInteropState>(storedState);
   qoPackGetU32(buffer, freeBytes);
@@ -85,7 +85,7 @@ void FynPageManagerInteropHeader::restoreFrom(FynPackedBuffer& buffer) {
   qoPackGetOffset5(buffer, lostBytes);
   qoPackGetOffset5(buffer, committedLength);
   qoPackGetPageId(buffer, directoryPage);
-  qoPackGetU32(qoPackGetPageId(buffer, unusedPage), unused);
+  qoPackGetU32(qoPackGetPageId(buffer, unusedPage), commit.number);
   qoPackGetU32(buffer, count);
   if (!buffer.ok() || count != buffer.left() / 4) return buffer.fail();
   pageSets.resize(count);

@@ -7,25 +7,26 @@
 //     0  u32      header length              84  u32      alignment
 //     4  char 60  banner                     88  offset5  initial length
 //    64  u32      creation time              93  page id  interop header page
-//    68  u32      last commit time          102  u32      interop length
+//    68  u32      last commit: time         102  u32      interop length
 //    72  u32      no page sets              106  page id  shadow page
-//    76  u32      free-table capacity       115  200 zeros
-//    80  u32      free-table page size
+//    76  u32      free-table capacity       115  u32      last commit: number
+//    80  u32      free-table page size      119  196 zeros
 //
 // The interop header, 321 + 4n bytes, lies in a page of its own.
 //
 //     0  char 256 name                      290  offset5  committed length
-//   256  u32      save time                 295  page id  directory of the free tables
-//   260  u32      state                     304  13 zeros
-//   264  u32      free bytes                317  u32      n
-//   268  u32      key count                 321  n x u32  page-set sizes, ascending
-//   272  page id  key page
+//   256  u32      commit: time              295  page id  directory of the free tables
+//   260  u32      state                     304  9 zeros
+//   264  u32      free bytes                313  u32      commit: number
+//   268  u32      key count                 317  u32      n
+//   272  page id  key page                  321  n x u32  page-set sizes, ascending
 //   281  u32      0
 //   285  offset5  lost bytes
 //
 // All numbers are big-endian; a page id is an offset5 and a u32 size; times are seconds since 1970-01-01.
 #pragma once
 
+#include <compare>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -38,13 +39,23 @@
 #include "platform/vykstring.h"
 #include "storage/fynpageid.h"
 
+// What a committed state is known by. Each commit of a file has a later time than those before it. But when a
+// backup is copied over the file the same times come again, and only the number tells one from the other.
+// Earlier versions leave 0 there.
+struct FynCommit {
+  std::uint32_t time = 0;
+  std::uint32_t number = 0;
+
+  friend auto operator<=>(const FynCommit&, const FynCommit&) = default;
+};
+
 struct FynPageManagerHeader {
   static constexpr std::uint32_t storedSize = 315;
   static constexpr std::string_view currentBanner = "VYK Storage Manager V2.0";
 
   std::uint32_t headerLength = storedSize;  // no page lies below it
   std::uint32_t creationTime = 0;
-  std::uint32_t lastCommitTime = 0;  // the save time of the interop header that the last commit made current
+  FynCommit lastCommit;  // that made the interop header the current one
   std::uint32_t noPageSets = 0;
   std::uint32_t freeTableCapacity = 0;
   std::uint32_t freeTablePageSize = 0;
@@ -74,7 +85,7 @@ struct FynPageManagerInteropHeader {
   static constexpr std::uint32_t largestSize = fixedSize + 4 * mostPageSets;
 
   VykString name;
-  std::uint32_t saveTime = 0;
+  FynCommit commit;
   FynInteropState state = FynInteropState::committed;
   std::uint32_t freeBytes = 0;
   std::uint32_t keyCount = 0;

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <ctime>
 
 #include "resources/iss.h"
 
@@ -48,7 +47,7 @@ VykMsg* FynPageManager::reopen() {
   if (transactionMode() == fynWrite) return nullptr;
   if (VykMsg* cause = openFile(file_)) return VykError(cause, ISS_PGMNGR_FILE_REOPEN_FAILURE, name_);
   pool_.reset();
-  listedTime_ = apartTime_ = 0;
+  listedCommit_ = apartCommit_ = {};
   return nullptr;
 }
 
@@ -90,8 +89,8 @@ VykMsg* FynPageManager::create() {
   if (VykMsg* cause = VykBinaryFileCreate(name_.c_str(), file_)) {
     return VykError(cause, ISS_PGMNGR_FILE_OPEN_FAILURE, name_);
   }
-  const auto now = static_cast<std::uint32_t>(std::time(nullptr));
-  interop_.saveTime = header_.creationTime = header_.lastCommitTime = now;
+  interop_.commit = header_.lastCommit = nextCommit();
+  header_.creationTime = header_.lastCommit.time;
   VykMsg* cause = file_->setLength(header_.initialLength);
   // Both headers at once: a file that somebody was killed over holds nothing, or is whole.
   std::vector<unsigned char> headers(header_.headerLength + interop_.storedSize());
@@ -102,7 +101,7 @@ VykMsg* FynPageManager::create() {
   if (!cause) cause = file_->write(0, headers.data(), headers.size());
   if (!cause) cause = file_->flush();
   if (!cause) {
-    syncedTime_ = now;
+    syncedCommit_ = header_.lastCommit;
     return nullptr;
   }
   VykFileRemove(name_.c_str());
@@ -157,15 +156,13 @@ VykMsg* FynPageManager::readHeaders(bool pending, FynPageManagerHeader& header,
 VykMsg* FynPageManager::refreshHeaders() {
   FynPageManagerHeader header;
   FynPageManagerInteropHeader interop;
-  const std::int64_t changedAt = file_->changeTime();
   if (VykMsg* cause = readHeaders(false, header, interop)) return cause;
   if (interop.state != FynInteropState::committed) return VykError(ISS_PGMNGR_INTOP_FAILURE, name_);
   // After `reopen` it may be a file of another layout.
   const bool sameLayout = header.alignment == header_.alignment && interop.pageSets == interop_.pageSets;
-  if (interop.saveTime != interop_.saveTime) pool_.reset();
+  if (interop.commit != interop_.commit) pool_.reset();
   header_ = header;
   interop_ = std::move(interop);
-  changedAt_ = changedAt;
   if (!sameLayout) makePool();
   logicalEnd_ = interop_.committedLength;
   return nullptr;
@@ -181,10 +178,10 @@ VykMsg* FynPageManager::writeFileHeader(const FynPageManagerHeader& header) {
 
 // Writes the file header and waits until it is on the disk.
 VykMsg* FynPageManager::saveFileHeader(const FynPageManagerHeader& header) {
-  syncedTime_ = 0;
+  syncedCommit_ = {};
   if (VykMsg* cause = writeFileHeader(header)) return cause;
   if (VykMsg* cause = file_->flush()) return cause;
-  syncedTime_ = header.lastCommitTime;
+  syncedCommit_ = header.lastCommit;
   header_ = header;
   return nullptr;
 }
@@ -226,14 +223,13 @@ VykMsg* FynPageManager::put(const FynPageId& page, std::uint32_t offset, const v
 
 bool FynPageManager::headerChanged(std::uint32_t& commitTime) {
   FynPageManagerHeader header;
-  if (readFileHeader(header) || header.lastCommitTime == commitTime) return false;
-  commitTime = header.lastCommitTime;
+  if (readFileHeader(header) || header.lastCommit.time == commitTime) return false;
+  commitTime = header.lastCommit.time;
   return true;
 }
 
 bool FynPageManager::refresh() {
-  std::uint32_t saveTime = interop_.saveTime;
-  if (!inTransaction() && headerChanged(saveTime)) {
+  if (!inTransaction()) {
     if (VykMsg* cause = refreshHeaders()) {
       VykReportTrouble(cause);
       return false;

@@ -90,10 +90,11 @@ class FynPageManager : public FynRoot {
 
   // Transactions.
   FynTransResult start(FynMode mode);
-  // Files that change together get the same time: the highest `nextCommitTime` of any. 0: this file's own.
-  [[nodiscard]] VykMsg* readyCommit(std::uint32_t time = 0);
-  // The time that a commit would get at this moment.
-  std::uint32_t nextCommitTime() const;
+  // Files that change together have the same commit: the highest `nextCommit` of any. Without one it is this
+  // file's own.
+  [[nodiscard]] VykMsg* readyCommit(const FynCommit& commit = {});
+  // What a commit would be known by at this moment.
+  FynCommit nextCommit() const;
   [[nodiscard]] VykMsg* commit();
   VykMsg* abort();
   // Ends a write transaction for this object, but leaves it on the disk as it is, for `recover` or `restore`.
@@ -131,11 +132,9 @@ class FynPageManager : public FynRoot {
   // What other processes did. True once after each commit that is newer than `commitTime`, which then
   // receives it.
   bool headerChanged(std::uint32_t& commitTime);
-  // The time of the state that this object has seen since `start` or left with `commit`. What a caller keeps
-  // in memory of the file belongs to that state: `headerChanged` may already tell of the next one.
-  std::uint32_t commitTime() const { return interop_.saveTime; }
-  // Whether `start` found that others had written another state over the one of that time.
-  bool wasOverwritten() const { return wasOverwritten_; }
+  // The commit of the state that this object has seen since `start` or left with `commit`. What a caller
+  // keeps in memory of the file belongs to that state: `headerChanged` may already tell of the next one.
+  const FynCommit& seenCommit() const { return interop_.commit; }
   // Of the file, which tells it from others of its name.
   std::uint32_t creationTime() const { return header_.creationTime; }
   bool refresh();
@@ -177,8 +176,6 @@ class FynPageManager : public FynRoot {
 
   // Transactions (fynpagetransactions.cpp).
   bool lockFile() { return openMode_ != fynWrite || file_->tryLock(); }
-  std::uint32_t nextCommitTime(std::uint32_t now) const;
-  void noticeOverwriting();
   void endTransaction();
   void forgetTransaction();
   [[nodiscard]] VykMsg* checkWritable() const;
@@ -188,9 +185,9 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* startWrite();
   bool haveOldReadersLeft();
   [[nodiscard]] VykMsg* startShadow();
-  [[nodiscard]] VykMsg* prepareCommit(std::uint32_t time);
+  [[nodiscard]] VykMsg* prepareCommit(const FynCommit& commit);
   [[nodiscard]] VykMsg* markReady(const FynPageId& shadowPage);
-  [[nodiscard]] VykMsg* promoteShadow(const FynPageManagerHeader& header, std::uint32_t saveTime);
+  [[nodiscard]] VykMsg* promoteShadow(const FynPageManagerHeader& header, const FynCommit& commit);
   [[nodiscard]] VykMsg* dropShadow();
   [[nodiscard]] VykMsg* cutFile(const VykFileOffset& length);
   FynTransResult fileState(FynPageManagerHeader& header, FynPageManagerInteropHeader& interop);
@@ -233,18 +230,16 @@ class FynPageManager : public FynRoot {
   pid_t process_ = 0;                  // that runs the transaction
   std::uint32_t mark_ = 0;             // the state that others know to be read here
   bool keyPageMoved_ = false;          // to a page of this transaction
-  std::uint32_t syncedTime_ = 0;       // the last commit time that is known to be on the disk
-  std::int64_t changedAt_ = 0;         // the file, as far as this object knows, in nanoseconds
-  bool wasOverwritten_ = false;        // since then
+  FynCommit syncedCommit_;             // the last commit that is known to be on the disk
   VykFileOffset logicalEnd_;           // of the last page
   VykFileOffset physicalLength_;       // of the file
   FynFreePages free_;                  // for this transaction
   FynFreePages freed_;                 // for the next one, or while there are readers, a later one
   FynFreePages unread_, late_;         // these two as the last commit has left them
-  std::uint32_t apartTime_ = 0;        // that commit; 0: none of this object
+  FynCommit apartCommit_;              // that commit, if it was this object's
   FynFreePages kept_;                  // for one that starts when nobody reads an older state
   std::uint32_t keptTime_ = 0;         // than that of this commit
-  std::uint32_t listedTime_ = 0;       // the commit that these two belong to; 0: none
+  FynCommit listedCommit_;             // the commit that these two belong to, if there are any
   FynFreePages listed_;                // free for who comes after that commit
   std::vector<FynPageId> tablePages_;  // that list them
   std::vector<unsigned char> buffer_;

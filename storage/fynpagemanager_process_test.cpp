@@ -1,10 +1,8 @@
 // Several processes on one storage file.
-#include <chrono>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <string>
 #include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -254,45 +252,51 @@ TEST_F(PageManagerProcesses, CountEachForThemselvesAfterAFork) {
   EXPECT_EQ(counters.first, 1U + children * commits);
 }
 
-// Also when the next commit comes in the same second, and so gets the time of the one that is known.
+// Also when the next commit gets the time and the pages of the one that is known, and its writer dies in
+// another change.
 TEST_F(PageManagerProcesses, NoticeABackupThatIsCopiedOverAFile) {
-  const auto set = [](FynPageManager& file, std::uint32_t value) {
-    return file.start(fynWrite) == qoTransSuccess && !file.setKey("value", &value, 4) &&
-           !file.readyCommit() && !file.commit();
-  };
-  const auto get = [](FynPageManager& file) {
-    std::uint32_t value = 0, length = sizeof value;
-    const bool isRead = file.start(fynRead) == qoTransSuccess && !file.getKey("value", &value, length);
-    return isRead && !file.commit() ? value : 0;
-  };
   const std::string copied = directory.path("copied.db");
+  const auto set = [&](FynPageManager& file, std::uint32_t value, const FynCommit& commit = {}) {
+    ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(file.setKey("value", &value, sizeof value), nullptr);
+    ASSERT_EQ(file.readyCommit(commit), nullptr);
+    ASSERT_EQ(file.commit(), nullptr);
+  };
+  const auto setAndDie = [&](std::uint32_t value) {
+    FynPageManager file(copied.c_str(), fynWrite, 16);
+    set(file, value);
+    ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
+  };
   FynPageManager file(copied.c_str(), {.pageSets = {512, 4096}, .alignment = 4096}, 16);
+  const auto get = [&] {
+    std::uint32_t value = 0, length = sizeof value;
+    EXPECT_EQ(file.start(fynRead), qoTransSuccess);
+    EXPECT_EQ(file.getKey("value", &value, length), nullptr);
+    EXPECT_EQ(file.commit(), nullptr);
+    return value;
+  };
+  // Ahead of the clock, each commit is a second later than the last one.
+  FynCommit ahead = file.nextCommit();
+  ahead.time += 1000;
+  set(file, 1, ahead);
   const std::string backup = directory.read("copied.db");
-  // The clock of files has longer steps than others.
-  constexpr std::chrono::milliseconds step(20);
-  // A busy disk may take longer than a second.
-  bool isSameTime = false;
-  for (int attempts = 0; !isSameTime && attempts < 10; ++attempts) {
-    const auto now = std::chrono::system_clock::now();
-    std::this_thread::sleep_until(std::chrono::ceil<std::chrono::seconds>(now) + step);
-    ASSERT_TRUE(set(file, 1));
-    EXPECT_EQ(get(file), 1U);
-    std::this_thread::sleep_for(step);
+  for (const std::uint32_t value : {2U, 3U}) {
+    setAndDie(value);
+    EXPECT_EQ(get(), value);
+    EXPECT_EQ(file.seenCommit().time, ahead.time + 1);
     directory.write("copied.db", backup);
-    FynPageManager other(copied.c_str(), fynWrite, 16);
-    ASSERT_TRUE(set(other, 2));
-    isSameTime = other.commitTime() == file.commitTime();
-    EXPECT_EQ(get(file), 2U);
   }
-  EXPECT_TRUE(isSameTime);
+  EXPECT_EQ(get(), 1U);
 }
 
 TEST_F(PageManagerProcesses, LeaveAReadyTransactionToOthers) {
   FynPageManager file(name.c_str(), fynWrite, 16), other(name.c_str(), fynWrite, 16);
   ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
-  const std::uint32_t two = 2, time = file.nextCommitTime() + 100;
+  const std::uint32_t two = 2;
+  FynCommit later = file.nextCommit();
+  later.time += 100;
   ASSERT_EQ(file.setKey("first", &two, 4), nullptr);
-  ASSERT_EQ(file.readyCommit(time), nullptr);
+  ASSERT_EQ(file.readyCommit(later), nullptr);
   file.leave();
   EXPECT_FALSE(file.inTransaction());
   Counters counters;
@@ -305,7 +309,7 @@ TEST_F(PageManagerProcesses, LeaveAReadyTransactionToOthers) {
   ASSERT_EQ(file.start(fynRead), qoTransSuccess);
   ASSERT_EQ(read(file, counters), nullptr);
   EXPECT_EQ(counters.first, 2U);
-  EXPECT_EQ(file.commitTime(), time);
+  EXPECT_EQ(file.seenCommit(), later);
 }
 
 }  // namespace

@@ -97,15 +97,16 @@ TEST_F(PageManager, StoresPagesInThisForm) {
 
   const std::string& stored = disk[name];
   ASSERT_EQ(stored.size(), 2875u);
-  const std::string created = stored.substr(64, 4), committed = stored.substr(68, 4);
+  const std::string created = stored.substr(64, 4), committed = stored.substr(68, 4),
+                    number = stored.substr(115, 4);
   EXPECT_GT(committed, created);
   const std::string header = u32(315) + padded("VYK Storage Manager V2.0", 60) + created + committed +
                              u32(0) + u32(22) + u32(512) + u32(0) + offset5(0) + pageId(827, 512) + u32(329) +
-                             pageId(0, 0) + std::string(200, '\0');
+                             pageId(0, 0) + number + std::string(196, '\0');
   EXPECT_EQ(stored.substr(0, 315), header);
   const std::string interop = std::string(256, '\0') + committed + u32(1) + u32(512) + u32(1) +
                               pageId(1339, 512) + u32(0) + offset5(0) + offset5(2875) + pageId(1851, 512) +
-                              pageId(0, 0) + u32(0) + u32(2) + u32(512) + u32(1024);
+                              pageId(0, 0) + number + u32(2) + u32(512) + u32(1024);
   EXPECT_EQ(stored.substr(827, 329), interop);
   EXPECT_EQ(stored.substr(1339, 23), u32(23) + u32(2) + u32(9) + "a\0"s + "123456789");
   EXPECT_EQ(stored.substr(1851, 28), offset5(2363) + offset5(2363) + u32(1) + std::string(14, '\0'));
@@ -447,19 +448,19 @@ TEST_F(PageManager, TellsTheTimeOfTheStateThatItSees) {
     commit(writer);
   };
   ASSERT_EQ(file->start(fynRead), qoTransSuccess);
-  const std::uint32_t seen = file->commitTime();
+  const FynCommit seen = file->seenCommit();
   commitOnce(*other);
-  EXPECT_EQ(file->commitTime(), seen);
+  EXPECT_EQ(file->seenCommit(), seen);
   EXPECT_EQ(codes(file->commit()), Codes());
   commitOnce(*file);
-  const std::uint32_t own = file->commitTime();
-  EXPECT_GT(own, other->commitTime());
+  const FynCommit own = file->seenCommit();
+  EXPECT_GT(own, other->seenCommit());
   commitOnce(*other);
-  std::uint32_t latest = own;
+  std::uint32_t latest = own.time;
   EXPECT_TRUE(file->headerChanged(latest));
-  EXPECT_EQ(file->commitTime(), own);
+  EXPECT_EQ(file->seenCommit(), own);
   ASSERT_EQ(file->start(fynRead), qoTransSuccess);
-  EXPECT_EQ(file->commitTime(), latest);
+  EXPECT_EQ(file->seenCommit().time, latest);
 }
 
 // A database may be rebuilt with other page sizes while somebody has it open.

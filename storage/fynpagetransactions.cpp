@@ -26,7 +26,7 @@
 // writer only when no older state than the committed one is marked.
 #include <algorithm>
 #include <array>
-#include <ctime>
+#include <chrono>
 #include <unistd.h>
 #include <utility>
 
@@ -39,7 +39,6 @@ FynTransResult FynPageManager::start(FynMode mode) {
   if (inTransaction()) return qoTransThisProcessExist;
   process_ = FynCurrentProcess();
   if (mode == fynRead) {
-    noticeOverwriting();
     if (VykMsg* cause = startRead()) {
       VykReportTrouble(VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_));
       return qoTransError;
@@ -51,7 +50,6 @@ FynTransResult FynPageManager::start(FynMode mode) {
     const FynTransResult state = transState();
     return state == qoTransSuccess ? qoTransExternalWriteExist : state;
   }
-  noticeOverwriting();
   if (VykMsg* cause = refreshHeaders()) {
     VykReportTrouble(VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_));
     endTransaction();
@@ -71,19 +69,6 @@ FynTransResult FynPageManager::start(FynMode mode) {
   return qoTransSuccess;
 }
 
-// A state is known by its commit time. When a backup is copied over the file in the second of a commit, or
-// while many of them run ahead of the clock, the commits that follow get the same times once more. The file's
-// own time tells, unless a writer is at work: then his commit will.
-void FynPageManager::noticeOverwriting() {
-  const bool mayComeAgain = interop_.saveTime >= changedAt_ / 1'000'000'000;
-  FynPageManagerHeader now;
-  wasOverwritten_ =
-      mayComeAgain && file_->changeTime() != changedAt_ && (readFileHeader(now) || now.shadowPage.isNull());
-  if (!wasOverwritten_) return;
-  pool_.reset();
-  interop_.saveTime = syncedTime_ = listedTime_ = apartTime_ = 0;
-}
-
 bool FynPageManager::isInPlace() {
   FynPageManagerHeader now;
   return isNamed() && !readFileHeader(now) && now == header_;
@@ -91,33 +76,32 @@ bool FynPageManager::isInPlace() {
 
 void FynPageManager::endTransaction() {
   state_ = State::idle;
-  changedAt_ = file_->changeTime();
   if (openMode_ == fynWrite) file_->unlock();
 }
 
 // What is in memory is neither the committed state nor the next one.
 void FynPageManager::forgetTransaction() {
   pool_.reset();
-  interop_.saveTime = 0;
+  interop_.commit = {};
   endTransaction();
 }
 
 // A writer that starts behind the mark sees it. One that started before it can be told by the header, which
 // then has changed.
 VykMsg* FynPageManager::startRead() {
-  for (std::uint32_t time = header_.lastCommitTime;;) {
+  for (std::uint32_t time = header_.lastCommit.time;;) {
     if (!file_->setMark(time)) return VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name_);
     mark_ = time;
     FynPageManagerHeader now;
     VykMsg* cause = readFileHeader(now);
-    const bool isKnown = interop_.saveTime == time && now.interopPage == header_.interopPage &&
+    const bool isKnown = interop_.commit == now.lastCommit && now.interopPage == header_.interopPage &&
                          logicalEnd_ == interop_.committedLength;
-    if (!cause && now.lastCommitTime == time && isKnown) return nullptr;
+    if (!cause && now.lastCommit.time == time && isKnown) return nullptr;
     if (!cause) cause = refreshHeaders();
-    if (!cause && header_.lastCommitTime == time) return nullptr;
+    if (!cause && header_.lastCommit.time == time) return nullptr;
     endRead();
     if (cause) return cause;
-    time = header_.lastCommitTime;
+    time = header_.lastCommit.time;
   }
 }
 
@@ -128,7 +112,7 @@ void FynPageManager::endRead() {
 bool FynPageManager::haveOldReadersLeft() {
   constexpr int milliseconds = 50;
   for (int i = 0; i < milliseconds; ++i) {
-    if (!file_->isMarkedBefore(header_.lastCommitTime)) return true;
+    if (!file_->isMarkedBefore(header_.lastCommit.time)) return true;
     ::usleep(1000);
   }
   return false;
@@ -152,7 +136,7 @@ VykMsg* FynPageManager::startWrite() {
 }
 
 VykMsg* FynPageManager::startShadow() {
-  if (header_.lastCommitTime != syncedTime_) {
+  if (header_.lastCommit != syncedCommit_) {
     if (VykMsg* cause = saveFileHeader(header_)) return cause;
   }
   FynPageManagerHeader header = header_;
@@ -165,13 +149,13 @@ VykMsg* FynPageManager::startShadow() {
   return writeFileHeader(header_);
 }
 
-VykMsg* FynPageManager::readyCommit(std::uint32_t time) {
+VykMsg* FynPageManager::readyCommit(const FynCommit& commit) {
   if (transactionMode() != fynWrite || state_ == State::ready) return nullptr;
   if (VykMsg* cause = checkWritable()) return cause;
   // After a failure, or without memory, the lists of free pages are half written: there is no second try.
   VykMsg* cause = nullptr;
   try {
-    cause = prepareCommit(time);
+    cause = prepareCommit(commit);
   } catch (...) {
     state_ = State::failed;
     throw;
@@ -180,22 +164,23 @@ VykMsg* FynPageManager::readyCommit(std::uint32_t time) {
   return cause;
 }
 
-// Other processes notice a commit by its time, so no two have the same.
-std::uint32_t FynPageManager::nextCommitTime() const {
-  return nextCommitTime(static_cast<std::uint32_t>(std::time(nullptr)));
+// The time may have to run ahead of the clock. The number is the clock's own, so that no other commit has
+// both.
+FynCommit FynPageManager::nextCommit() const {
+  using namespace std::chrono;
+  const auto now = system_clock::now().time_since_epoch();
+  const auto time = static_cast<std::uint32_t>(duration_cast<seconds>(now).count());
+  return {std::max({time, interop_.commit.time + 1, header_.lastCommit.time + 1}),
+          static_cast<std::uint32_t>(duration_cast<nanoseconds>(now).count())};
 }
 
-std::uint32_t FynPageManager::nextCommitTime(std::uint32_t now) const {
-  return std::max({now, interop_.saveTime + 1, header_.lastCommitTime + 1});
-}
-
-VykMsg* FynPageManager::prepareCommit(std::uint32_t time) {
+VykMsg* FynPageManager::prepareCommit(const FynCommit& commit) {
   if (!noPageSets()) {
     if (VykMsg* cause = saveFreePages()) return cause;
   }
   if (VykMsg* cause = pool_.flush(*file_)) return cause;
 
-  interop_.saveTime = time == 0 ? nextCommitTime() : nextCommitTime(time);
+  interop_.commit = commit == FynCommit() ? nextCommit() : commit;
   interop_.committedLength = logicalEnd_;
   VykMsg* cause = writeInteropHeader(header_.shadowPage, FynInteropState::running);
   if (!cause) cause = file_->flush();
@@ -210,23 +195,23 @@ VykMsg* FynPageManager::commit() {
   state_ = State::failed;
   // The room that the last growth left. Once the transaction has ended the next writer may already use it.
   static_cast<void>(cutFile(logicalEnd_));
-  if (VykMsg* cause = promoteShadow(header_, interop_.saveTime)) {
+  if (VykMsg* cause = promoteShadow(header_, interop_.commit)) {
     // Others may have seen it all the same: what `abort` goes back to must look like another commit.
-    header_.lastCommitTime = interop_.saveTime + 1;
+    header_.lastCommit = {interop_.commit.time + 1, interop_.commit.number};
     return VykError(cause, ISS_PGMNGR_SAVE_SHADOW_HEADER, name_);
   }
   std::swap(unread_, free_);
   std::swap(late_, freed_);
-  listedTime_ = apartTime_ = header_.lastCommitTime;
+  listedCommit_ = apartCommit_ = header_.lastCommit;
   endTransaction();
   return nullptr;
 }
 
-VykMsg* FynPageManager::promoteShadow(const FynPageManagerHeader& header, std::uint32_t saveTime) {
+VykMsg* FynPageManager::promoteShadow(const FynPageManagerHeader& header, const FynCommit& commit) {
   FynPageManagerHeader next = header;
   next.interopPage = header.shadowPage;
   next.shadowPage = FynPageId();
-  next.lastCommitTime = saveTime;
+  next.lastCommit = commit;
   return saveFileHeader(next);
 }
 
@@ -274,7 +259,7 @@ FynTransResult FynPageManager::transState(std::uint32_t* commitTime) {
   FynPageManagerHeader header;
   FynPageManagerInteropHeader interop;
   const FynTransResult state = fileState(header, interop);
-  if (commitTime) *commitTime = interop.saveTime;
+  if (commitTime) *commitTime = interop.commit.time;
   return state;
 }
 
@@ -311,7 +296,7 @@ VykMsg* FynPageManager::recover() {
     // The writer may have been killed, or may have failed, before its mark was on the disk.
     cause = markReady(header.shadowPage);
     if (!cause) cause = file_->flush();
-    if (!cause) cause = promoteShadow(header, shadow.saveTime);
+    if (!cause) cause = promoteShadow(header, shadow.commit);
     if (!cause) cause = refreshHeaders();
     if (cause) cause = VykError(cause, ISS_PGMNGR_RECOVER_FAILURE, name_);
   }

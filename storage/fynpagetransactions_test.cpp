@@ -3,6 +3,8 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <tuple>
+#include <utility>
 
 #include "storage/testing/crashloop.h"
 
@@ -193,8 +195,8 @@ TEST(PageTransactions, SurviveAPowerCutAfterAKilledWriter) {
   }
 }
 
-// Processes take turns and are killed, the disk fails and recovers, the power goes. What was reported as
-// committed is there, and what was given up is there whole or not at all.
+// Processes take turns and are killed, the disk fails and recovers, the power goes, backups are copied over
+// the open file. What was reported as committed is there, and what was given up is there whole or not at all.
 TEST(PageTransactions, SurviveKilledProcessesFailuresAndPowerCutsInAnyOrder) {
   const Silence silence;
   for (unsigned seed = 0; seed < 2000; ++seed) {
@@ -210,7 +212,14 @@ TEST(PageTransactions, SurviveKilledProcessesFailuresAndPowerCutsInAnyOrder) {
       ASSERT_EQ(pages.transaction(file, 0), nullptr);
       possible.insert(pages.check(file, disk));
     }
+    auto backup = std::pair(disk[crashFile], possible);
     for (int step = 1; step < 20; ++step) {
+      const auto action = random() % 8;
+      if (action == 0) backup = {disk[crashFile], possible};
+      if (action == 1) {  // no object learns of it
+        std::tie(disk[crashFile], possible) = backup;
+        disk.settle();
+      }
       std::unique_ptr<FynPageManager>& file = processes[random() % std::size(processes)];
       if (!file) file = std::make_unique<FynPageManager>(crashFile, fynWrite, 16);
       ASSERT_EQ(file->ctError(), nullptr);

@@ -1,7 +1,6 @@
 #include "storage/fynstoragefiles.h"
 
 #include <algorithm>
-#include <chrono>
 #include <exception>
 #include <ranges>
 #include <unistd.h>
@@ -9,8 +8,6 @@
 #include "resources/iss.h"
 
 namespace {
-
-constexpr std::string_view commitKey = "Commit 1.0";
 
 // Whether nothing was ever written to a file, or no more than its first header: it was only being made.
 bool isBlank(const VykString& name) {
@@ -27,13 +24,6 @@ bool isBlank(const VykString& name) {
     rest = rest.subspan(headerSize);
   }
   return std::ranges::all_of(rest, [](unsigned char byte) { return byte == 0; });
-}
-
-// 0 for files of earlier versions.
-std::uint64_t commitOf(FynPageManager& file) {
-  std::uint64_t commit = 0;
-  std::uint32_t length = sizeof commit;
-  return file.getKey(commitKey, &commit, length) ? 0 : commit;
 }
 
 }  // namespace
@@ -97,7 +87,7 @@ VykMsg* FynStorageFiles::removeUnfinished(const VykString& name) {
       const bool isReady = file.transState(&time) == qoTransReadyCommitExist;
       isUnfinished = VykResultCode(file.getKeyAt(0, key, data)) == ISS_PGMNGR_NO_KEY;
       if (isUnfinished && isReady && files_.empty()) unfinishedTime_ = time;
-      isUnfinished |= unfinishedTime_ != 0 && file.commitTime() == unfinishedTime_;
+      isUnfinished |= unfinishedTime_ != 0 && file.seenCommit().time == unfinishedTime_;
     }
     // Nobody is at work on it.
     if (!isUnfinished || file.restore()) return VykError(ISS_PGMNGR_FILE_EXISTS, name);
@@ -171,8 +161,8 @@ FynTransResult FynStorageFiles::start(FynMode mode) {
   }
   if (result != qoTransSuccess) return result;
   mode_ = mode;
-  changed_ = commitTime() != knownTime_;
-  knownTime_ = commitTime();
+  changed_ = seenCommit() != knownCommit_;
+  knownCommit_ = seenCommit();
   return qoTransSuccess;
 }
 
@@ -183,13 +173,12 @@ void FynStorageFiles::leaveToParent() {
   process_ = FynCurrentProcess();
   mode_ = fynNoMode;
   isNew_ = isReady_ = commitHasBegun_ = false;
-  knownTime_ = 0;
+  knownCommit_ = {};
 }
 
 FynTransResult FynStorageFiles::startAll(FynMode mode) {
   for (const auto& file : files_) {
     const FynTransResult result = file->start(mode);
-    if (file->wasOverwritten()) knownTime_ = 0;
     if (result == qoTransSuccess) continue;
     static_cast<void>(abortAll());
     handler_.internal(mode == fynWrite ? 1307 : 1222, name_);
@@ -199,9 +188,7 @@ FynTransResult FynStorageFiles::startAll(FynMode mode) {
 }
 
 bool FynStorageFiles::agree() const {
-  return std::ranges::all_of(files_ | std::views::drop(1), [&](const auto& file) {
-    return file->commitTime() == commitTime() && commitOf(*file) == commitOf(*files_.front());
-  });
+  return std::ranges::all_of(files_, [&](const auto& file) { return file->seenCommit() == seenCommit(); });
 }
 
 bool FynStorageFiles::areInPlace() const {
@@ -281,7 +268,7 @@ FynTransResult FynStorageFiles::settle(bool leftOver) {
 }
 
 VykMsg* FynStorageFiles::goForward() {
-  knownTime_ = 0;
+  knownCommit_ = {};
   for (const auto& file : files_ | std::views::reverse) {
     // One that was committed before its writer died may not be on the disk yet.
     const bool isCommitted = file->transState() == qoTransSuccess;
@@ -291,7 +278,7 @@ VykMsg* FynStorageFiles::goForward() {
 }
 
 VykMsg* FynStorageFiles::goBack() {
-  knownTime_ = 0;
+  knownCommit_ = {};
   for (const auto& file : files_) {
     if (file->transState() == qoTransSuccess) continue;
     if (VykMsg* cause = file->restore()) return cause;
@@ -334,14 +321,10 @@ FynTransResult FynStorageFiles::recover(bool forward) {
 VykMsg* FynStorageFiles::readyCommit() {
   if (mode_ != fynWrite || isReady_) return nullptr;
   if (VykMsg* cause = leaveReplaced()) return cause;
-  const std::int64_t commit =
-      std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
-  std::uint32_t time = 0;
-  for (const auto& file : files_) time = std::max(time, file->nextCommitTime());
+  FynCommit commit;
+  for (const auto& file : files_) commit = std::max(commit, file->nextCommit());
   for (const auto& file : files_ | std::views::reverse) {
-    VykMsg* cause = files_.size() > 1 ? file->setKey(commitKey, &commit, sizeof commit) : nullptr;
-    if (!cause) cause = file->readyCommit(time);
-    if (cause) return cause;
+    if (VykMsg* cause = file->readyCommit(commit)) return cause;
   }
   isReady_ = true;
   return nullptr;
@@ -356,7 +339,7 @@ VykMsg* FynStorageFiles::commit() {
     commitHasBegun_ = files_.size() > 1;
     if (VykMsg* cause = file->commit()) return cause;
   }
-  knownTime_ = commitTime();
+  knownCommit_ = seenCommit();
   endTransaction();
   return nullptr;
 }
@@ -387,7 +370,7 @@ VykMsg* FynStorageFiles::abort() {
   } else {
     cause = abortAll();
   }
-  if (mode_ == fynWrite) knownTime_ = 0;
+  if (mode_ == fynWrite) knownCommit_ = {};
   endTransaction();
   return cause;
 }

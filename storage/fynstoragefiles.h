@@ -3,14 +3,11 @@
 //
 // The first file is the main one, and it decides. It is the last to be ready and the last to be committed, so
 // while it is ready all others are, or have been committed. What a dead writer left is settled by that: with
-// a ready main file every file goes forward, otherwise every file goes back. A commit has the same time in
-// all files; by that a reader knows that it has one state of the database.
+// a ready main file every file goes forward, otherwise every file goes back. A commit is the same in all
+// files; by that a reader knows that it has one state of the database.
 //
 // Writers, creations and recoveries hold the lock file, so there is one of them at a time. It goes when they
 // end; one that nobody holds was left by a writer that died.
-//
-// After a backup was brought back, another commit may get the same time. So each one of several files also
-// leaves 8 bytes in all of them that no other has, the named record "Commit 1.0".
 //
 //   open(main); start(fynRead);                  read there which others there are
 //   commit(); open(others); start(fynRead);      read all of them
@@ -82,7 +79,7 @@ class FynStorageFiles {
   FynMode transactionMode() const { return mode_; }
   bool inTransaction() const { return mode_ != fynNoMode; }
   bool isReady() const { return isReady_; }  // to commit
-  std::uint32_t commitTime() const { return files_.empty() ? 0 : files_.front()->commitTime(); }
+  std::uint32_t commitTime() const { return seenCommit().time; }
 
   // Settle on demand what a dead writer left. qoTransExternalWriteExist: he lives. qoTransMustRollback: there
   // is no commit to be finished; qoTransMustCommit: there is one that can't be undone.
@@ -102,6 +99,7 @@ class FynStorageFiles {
   void leaveToParent();
   [[nodiscard]] VykMsg* abortAll();
   [[nodiscard]] VykMsg* leaveReplaced();
+  FynCommit seenCommit() const { return files_.empty() ? FynCommit() : files_.front()->seenCommit(); }
   bool agree() const;
   FynTransResult refuse(VykMsg* cause, std::int32_t number, const VykString& name) const;
 
@@ -130,6 +128,6 @@ class FynStorageFiles {
   bool commitHasBegun_ = false;  // there is only forward
   bool changed_ = false;
   FynRecovery recovery_ = FynRecovery::none;
-  std::uint32_t knownTime_ = 0;       // of the state that was seen or left last
+  FynCommit knownCommit_;             // of the state that was seen or left last
   std::uint32_t unfinishedTime_ = 0;  // of the commit in which an earlier creation was cut off
 };

@@ -348,13 +348,13 @@ TEST(StorageFiles, RefuseTheFileOfAnotherCommitAtTheSameTime) {
 TEST(StorageFiles, GoOnWithThoseOfEarlierVersions) {
   const SimulatedDisk disk;
   const std::uint32_t number = 1;
-  std::uint32_t time = 0;
+  FynCommit commit;
   for (const char* suffix : Database::suffixes) {
     FynPageManager file(("old" + std::string(suffix)).c_str(), layout, 16);
     ASSERT_EQ(file.start(fynWrite), qoTransSuccess);
     ASSERT_EQ(file.setKey("number", &number, sizeof number), nullptr);
-    if (time == 0) time = file.nextCommitTime() + 10;
-    ASSERT_EQ(file.readyCommit(time), nullptr);
+    if (commit.time == 0) commit.time = file.nextCommit().time + 10;
+    ASSERT_EQ(file.readyCommit(commit), nullptr);
     ASSERT_EQ(file.commit(), nullptr);
   }
   Database database("old");
