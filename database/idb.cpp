@@ -7,6 +7,7 @@
 #include "language/framework/fynlanguagesystemcreator.h"
 #include "platform/fynhost.h"
 #include "platform/qopath.h"
+#include "platform/qostream.h"
 #include "resources/fyn.h"
 #include "resources/iss.h"
 
@@ -367,7 +368,11 @@ bool iDB::make(const FynSchemaElt& settings, const char* password, bool noPageSe
     return fail(nullptr, 0);
   }
   if (cause) return fail(cause, 109);
-  if (hasAccessFile() && !password) {
+  // A copy that was cut off near its end has left the original's once more.
+  std::string left, wanted;
+  const bool isOfCopy = original && !qoReadFile(accessFile().c_str(), left) &&
+                        !qoReadFile(original->accessFile().c_str(), wanted) && left == wanted;
+  if (hasAccessFile() && !password && !isOfCopy) {
     handler().warning(FynSystemString(needsPasswordLine).view(), name_);
     return fail(nullptr, 1592);
   }
@@ -408,7 +413,7 @@ VykMsg* iDB::createSettings(const FynSchemaElt& settings, const char* password, 
     const FynLanguageSystemCreator creator(qoLibraryDir(), directory());
     if (VykMsg* cause = creator.create(*open_->schema, open_->languageSystem)) return cause;
   }
-  if (VykMsg* cause = hasAccessFile() ? protectAccessRights(password) : nullptr) return cause;
+  if (VykMsg* cause = password && hasAccessFile() ? protectAccessRights(password) : nullptr) return cause;
   FynLanguageSystemPageMgrIO stored(*open_->main, searchPath_, open_->languageSystem);
   if (VykMsg* cause = stored.commit()) return cause;
   if (VykMsg* cause = open_->schema->checkDbFields(*open_->languageSystem)) return cause;

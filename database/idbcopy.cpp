@@ -25,7 +25,7 @@ bool iDB::copyIndex(iDB& copy) {
   if (isDone) cause = open_->main->setName(copy.path_ + FynSystemString(mainSuffixLine));
   VykReportTrouble(cause);
   if (!isDone || cause) {
-    // No other one can be there, as `createFor` gave no password.
+    // `createFor` has let no other one be there.
     if (copy.hasAccessFile()) VykFileRemove(copy.accessFile().c_str());
     handler().internal(60, path_, copy.path_);
     return false;

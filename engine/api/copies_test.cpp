@@ -93,6 +93,7 @@ TEST_F(Copies, AreProtectedLikeTheOriginal) {
   write("whale.txt", "The white whale\n");
   sDatabase* sea = make("sea", "", "boss");
   add(sea, {"whale.txt"});
+  write("copy.aut", directory_.read("sea.aut"));  // as one that was killed near its end leaves it
   ASSERT_EQ(copy(sCopyIndexDB, sea, "copy"), 1) << messages();
   EXPECT_EQ(open("copy").handle, nullptr);
   EXPECT_EQ(open("copy", "eve").handle, nullptr);
@@ -100,6 +101,10 @@ TEST_F(Copies, AreProtectedLikeTheOriginal) {
   ASSERT_NE(copied, nullptr) << messages();
   EXPECT_EQ(sSearchDB(copied, "whale", 1), 1);
   EXPECT_EQ(sSeekToDocDB(copied, 1, nullptr), 1) << messages();
+
+  write("land.aut", "eve DATABASE ALL FULL\n");
+  EXPECT_EQ(copy(sCopyIndexDB, sea, "land"), 0);
+  EXPECT_EQ(directory_.read("land.aut"), "eve DATABASE ALL FULL\n") << "for a database of its own";
 }
 
 }  // namespace
