@@ -188,9 +188,11 @@ std::uint32_t FynLocations::acquire(FynContnrListFile& names, std::string_view n
     handler_.internal(1922, known, path_);
     return 0;
   }
-  const std::int32_t added = known == 0 ? names.add(name, 1) : 0;
-  if (added > 0 && numberOf(added) <= highest) return numberOf(added);
-  if (added > 0) names.remove(numberOf(added));
+  // Few numbers fit into a byte: those of names that have gone serve again.
+  std::uint32_t free = highest == highestByte ? 1 : 0;
+  while (free > 0 && free <= highest && names.value(free) >= 0) ++free;
+  const std::int32_t added = known == 0 && free <= highest ? names.add(name, 1, free) : 0;
+  if (added > 0) return numberOf(added);
   handler_.internal(1923, 0, path_);
   return 0;
 }

@@ -81,6 +81,28 @@ TEST_F(DatabaseTest, TakesOutAllOfATextInWhichAWordWasCorrected) {
   }
 }
 
+// As many as a byte can number at a time, and any number one after another.
+TEST_F(DatabaseTest, TakesDocumentsOfOtherFormatsInThePlaceOfOldOnes) {
+  const auto database = make("sea");
+  ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+  FynLocations& locations = database->locations();
+  FynRecordKeys keys(&client_.handler());
+  const auto store = [&](int id) {
+    return keys.setClass("class " + std::to_string(id)) && keys.setApp("app " + std::to_string(id)) &&
+           locations.store(id, keys);
+  };
+  for (int id = 1; id <= 255; ++id) ASSERT_TRUE(store(id)) << id << client_.messages.take();
+  EXPECT_FALSE(store(256));
+  for (int id = 256; id <= 600; ++id) {
+    ASSERT_TRUE(locations.remove(id - 200)) << id;
+    ASSERT_TRUE(store(id)) << id << client_.messages.take();
+  }
+  for (const int id : {1, 255, 401, 600}) {
+    EXPECT_EQ(locations.find(id, keys), id != 255) << id;
+    EXPECT_TRUE(id == 255 || keys.app() == "app " + std::to_string(id)) << id;
+  }
+}
+
 // Without a way through the whole dictionary for each.
 TEST_F(DatabaseTest, ReplacesDocumentsOfSmallIndexesInTime) {
   const auto database = make("sea", "text (DS)\nIndex_Size = FieldOnly\n");

@@ -163,17 +163,20 @@ bool FynContnrListFile::rename(std::uint32_t n, std::string_view name) {
   return write(n, entry.value, name) && addToIndex(name, n);
 }
 
-std::int32_t FynContnrListFile::add(std::string_view name, std::int32_t value) {
+std::int32_t FynContnrListFile::add(std::string_view name, std::int32_t value, std::uint32_t n) {
   if (name.size() > recordSize()) {
     errHandler()->internal(2446, recordSize());
     return 0;
   }
-  const std::int32_t highest = highestNumber();
-  if (highest < 0) return 0;
-  const auto n = static_cast<std::uint32_t>(highest) + 1;
+  if (n == 0) {
+    const std::int32_t highest = highestNumber();
+    if (highest < 0) return 0;
+    n = static_cast<std::uint32_t>(highest) + 1;
+  }
   const std::string record = recordOf(value, name);
   if (!addToIndex(name, n)) return 0;
-  return names_.insert(n, record.data(), static_cast<std::uint16_t>(record.size())) ? highest + 1 : 0;
+  const bool isAdded = names_.insert(n, record.data(), static_cast<std::uint16_t>(record.size()));
+  return isAdded ? static_cast<std::int32_t>(n) : 0;
 }
 
 bool FynContnrListFile::remove(std::uint32_t n) {

@@ -67,8 +67,9 @@ class FynContnrListFile : public FynCollection {
   bool setValue(std::uint32_t n, std::int32_t value);
   // False, with nothing changed, when another number has the name.
   bool rename(std::uint32_t n, std::string_view name);
-  // The number of a new name, which the caller has looked up before; 0 when it cannot be added.
-  std::int32_t add(std::string_view name, std::int32_t value);
+  // Adds a name, which the caller has looked up before, under a number that is free, or for 0 under one that
+  // no name has had in this transaction. Gives the number; 0 when it cannot be added.
+  std::int32_t add(std::string_view name, std::int32_t value, std::uint32_t n = 0);
   bool remove(std::uint32_t n);
 
  private:
