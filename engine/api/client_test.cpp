@@ -302,6 +302,8 @@ TEST_F(ApiDatabaseTest, ChangesDocumentsAndTellsWhereTheyAre) {
   EXPECT_EQ(sDelFileDB(transaction, "ONE.TXT"), 1) << "it would be another file";
   EXPECT_EQ(sDelFileDB(transaction, "two.txt"), 1) << messages();
   EXPECT_EQ(sUpdRecordFromDB(transaction, 1, "three.txt", 1), 1) << messages();
+  EXPECT_EQ(sUpdRecordFromDB(transaction, 1, "three.txt", 1), 0) << "it was handled already";
+  EXPECT_EQ(directory_.read("one.txt"), "A whale\nA squid\n");
   EXPECT_EQ(sDelRecordDB(transaction, 1), 0) << "it was handled already";
   EXPECT_EQ(sAddIntoFileDB(transaction, "three.txt", "two.txt"), 1) << messages();
   EXPECT_EQ(sProcessTransDB(transaction), 1) << messages();

@@ -29,7 +29,8 @@ FynView storedReader(FynClientDatabase& database, std::int32_t docid) {
   return reader.as<FynRecordMixin>() ? reader : FynView();
 }
 
-int replaceDocument(FynClientDatabase& database, std::int32_t docid, const FynRecordKeys& keys) {
+int replaceDocument(FynClientDatabase& database, std::int32_t docid, const FynView& before,
+                    const FynRecordKeys& keys) {
   const auto fail = [&](std::int32_t number) {
     database.handler().internal(number, docid, FynRecordKeys::nameIn(keys.app()),
                                 FynRecordKeys::nameIn(keys.cntnr()));
@@ -37,7 +38,6 @@ int replaceDocument(FynClientDatabase& database, std::int32_t docid, const FynRe
   };
   const FynView after = database.openReader(keys, docid);
   if (!after.as<FynRecordMixin>()) return fail(4087);
-  const FynView before = storedReader(database, docid);
   if (!before) return fail(4088);
   const int result = database.reindexRecord(before, after, docid);
   if (result < 1) fail(4089);
@@ -117,7 +117,7 @@ int sUpdRecordDB(sTRANStag* transaction, int docid, sSTORAGEKEYtag* record) {
       database.handler().warning("%s", FynSystemString(unknownFormatLine));
       return 0;
     }
-    return replaceDocument(database, docid, keys);
+    return replaceDocument(database, docid, storedReader(database, docid), keys);
   });
 }
 
@@ -126,6 +126,12 @@ int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int ap
     FynDocumentFile added, target;
     FynRecordKeys keys(&database.handler());
     if (!file || !FynFindFile(*transaction, database, file, appends ? 4307 : 4308, added)) return 0;
+    // Before anything is appended, as that stays also after a failure.
+    const FynView before = storedReader(database, docid);
+    if (!before) {
+      database.handler().internal(4098, docid);
+      return 0;
+    }
     VykString container = file;
     if (appends) {
       // Its class stays: the part that is added has the same format.
@@ -146,7 +152,7 @@ int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int ap
       database.handler().internal(4093, added.path, target.length);
       return 0;
     }
-    return replaceDocument(database, docid, keys);
+    return replaceDocument(database, docid, before, keys);
   });
 }
 
