@@ -72,7 +72,8 @@ std::int32_t iDB::indexRecord(const FynView& reader, std::int32_t docid) {
 }
 
 std::int32_t iDB::deindexRecord(const FynView& reader, std::int32_t docid) {
-  if (!locations().has(docid) || !touch(docid, 2878)) return 0;
+  const bool wasThere = locations().has(docid) || locations().isTouched(docid);
+  if (!wasThere || !touch(docid, 2878)) return 0;
   if (!makeIndexer()) return -1;
   const FynView view = reader ? indexView(reader, docid, 66) : FynView();
   if (!view) {

@@ -301,6 +301,8 @@ TEST_F(ApiDatabaseTest, ChangesDocumentsAndTellsWhereTheyAre) {
   EXPECT_EQ(transaction->code, 1003);
   EXPECT_EQ(sDelFileDB(transaction, "ONE.TXT"), 1) << "it would be another file";
   EXPECT_EQ(sDelFileDB(transaction, "two.txt"), 1) << messages();
+  EXPECT_EQ(sDelRecordDB(transaction, 2), 0) << "it has gone already";
+  EXPECT_TRUE(messages().ends_with("\nDocument 2 was already handled in this transaction."));
   EXPECT_EQ(sUpdRecordFromDB(transaction, 1, "three.txt", 1), 1) << messages();
   EXPECT_EQ(sUpdRecordFromDB(transaction, 1, "three.txt", 1), 0) << "it was handled already";
   EXPECT_EQ(directory_.read("one.txt"), "A whale\nA squid\n");

@@ -46,8 +46,9 @@ int replaceDocument(FynClientDatabase& database, std::int32_t docid, const FynVi
 
 int removeDocument(FynClientDatabase& database, std::int32_t docid, std::int32_t unreadable) {
   const FynView reader = storedReader(database, docid);
-  if (!reader) database.handler().internal(unreadable, docid);
-  return database.deindexRecord(reader, docid);
+  const int result = database.deindexRecord(reader, docid);
+  if (!reader && result == 1) database.handler().internal(unreadable, docid);
+  return result;
 }
 
 }  // namespace
