@@ -42,7 +42,7 @@ void FynClientDatabase::openCompanions() {
   VykReportWarning(searcher_->openThesaurus());
   VykReportWarning(openHeaders());
   const VykString contents = path() + ".hir";
-  if (!VykFileExists(contents.c_str()) && !session.hierarchy.open(contents))
+  if (!VykFileExists(contents.c_str()) && !session.hierarchy.open(contents, givenPath() + ".hir"))
     handler().internal(2852, contents);
 }
 

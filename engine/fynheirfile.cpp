@@ -88,10 +88,10 @@ std::int32_t FynHeirFile::create(const VykString& outline, const VykString& file
   return static_cast<std::int32_t>(entries.size());
 }
 
-bool FynHeirFile::open(const VykString& name) {
+bool FynHeirFile::open(const VykString& path, const VykString& name) {
   close();
   name_ = name;
-  if (VykBinaryFileOpenRead(name.c_str(), file_)) {
+  if (VykBinaryFileOpenRead(path.c_str(), file_)) {
     sMessage(fynInternal, 1072, name);
     return false;
   }

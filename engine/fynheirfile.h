@@ -43,7 +43,9 @@ class FynHeirFile {
   // The application can't close one that a database keeps.
   explicit FynHeirFile(bool isKept = false) : isKept_(isKept) {}
 
-  bool open(const VykString& file);
+  bool open(const VykString& name) { return open(name, name); }
+  // Messages and the application know it by its name, wherever it lies.
+  bool open(const VykString& path, const VykString& name);
   void close();
   bool isOpen() const { return file_ != nullptr; }
   bool isKept() const { return isKept_; }

@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <string>
 
 #include "engine/api/testing/apitest.h"
@@ -112,17 +113,22 @@ TEST_F(HierarchyTest, BelongsToADatabaseByItsName) {
   write("outline", outline_);
   const std::string file = directory_.path("sea.hir");
   EXPECT_EQ(sCreateHeirDB(sea, directory_.path("outline").c_str(), file.c_str()), 9);
-  sDBSTATtag status{};
-  ASSERT_EQ(sCloseDB(sea), 1);
-  ASSERT_EQ(sOpenDB(environment_, "sea", nullptr, 0, &status), 1);
-  EXPECT_EQ(sOpenHeirDB(sea, nullptr, &own), 1);
-  EXPECT_EQ(sOpenHeirDB(sea, directory_.path("SEA.hir").c_str(), &same), 1);
-  EXPECT_EQ(same.handle, own.handle);
-  EXPECT_EQ(own.numEntries, 9);
-  EXPECT_EQ(sCloseHeirDB(same.handle), 1);
-  EXPECT_EQ(sFindHeirDB(own.handle, 3), 3) << "it stays open with its database";
-  ASSERT_EQ(sCloseDB(sea), 1);
-  EXPECT_EQ(sFindHeirDB(own.handle, 3), 0);
+  const std::string path = directory_.path("");
+  for (const std::string& place : {path, std::filesystem::relative(path).string() + "/"}) {
+    ASSERT_EQ(sDelDBL(environment_, "sea"), 1);
+    ASSERT_EQ(sAddDBL(environment_, "sea", (place + "sea").c_str(), nullptr), 1);
+    sDBSTATtag status{};
+    ASSERT_EQ(sOpenDB(environment_, "sea", nullptr, 0, &status), 1);
+    EXPECT_EQ(sOpenHeirDB(status.handle, nullptr, &own), 1);
+    EXPECT_EQ(own.name, place + "sea.hir");
+    EXPECT_EQ(sOpenHeirDB(status.handle, (place + "SEA.hir").c_str(), &same), 1);
+    ASSERT_EQ(same.handle, own.handle);
+    EXPECT_EQ(own.numEntries, 9);
+    EXPECT_EQ(sCloseHeirDB(same.handle), 1);
+    EXPECT_EQ(sFindHeirDB(own.handle, 3), 3) << "it stays open with its database";
+    ASSERT_EQ(sCloseDB(status.handle), 1);
+    EXPECT_EQ(sFindHeirDB(own.handle, 3), 0);
+  }
 }
 
 TEST_F(HierarchyTest, KeepsTheOldFileWhenAnOutlineIsWrong) {
