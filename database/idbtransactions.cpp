@@ -124,13 +124,13 @@ bool iDB::abort() {
     handler().internal(1889, path_);
     return true;
   }
-  const bool wasWritten = transactionMode() == fynWrite;
+  const bool mustRead = transactionMode() == fynWrite && !open_->files.isNew();  // new files go
   VykMsg* cause = open_->files.abort();
   if (!documents_) return !cause;  // memory ran out while it was opened
   documents_->indexer.reset();
   ++indexState_;
   settings().abort();
-  if (wasWritten) {
+  if (mustRead) {
     open_->mustReload = true;
     try {
       const bool canRead = open_->files.start(fynRead) == qoTransSuccess;

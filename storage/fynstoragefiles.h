@@ -78,6 +78,7 @@ class FynStorageFiles {
   // fynNoMode when none runs.
   FynMode transactionMode() const { return mode_; }
   bool inTransaction() const { return mode_ != fynNoMode; }
+  bool isNew() const { return isNew_; }      // the transaction makes the files
   bool isReady() const { return isReady_; }  // to commit
   std::uint32_t commitTime() const { return seenCommit().time; }
 
@@ -123,7 +124,7 @@ class FynStorageFiles {
 
   pid_t process_ = FynCurrentProcess();  // that runs the transaction
   FynMode mode_ = fynNoMode;
-  bool isNew_ = false;  // the transaction makes the files
+  bool isNew_ = false;
   bool isReady_ = false;
   bool commitHasBegun_ = false;  // there is only forward
   bool changed_ = false;

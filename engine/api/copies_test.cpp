@@ -65,7 +65,9 @@ TEST_F(Copies, LeaveNothingWhenTheyAreInterrupted) {
   client_.interruptCallback = [] { return 1; };
   ASSERT_EQ(sModEnv(environment_, &client_), 1);
   EXPECT_EQ(copy(sCopyIndexDB, sea, "half"), 0);
-  EXPECT_NE(messages().find("interupted"), std::string::npos);
+  const std::string told = messages();
+  EXPECT_NE(told.find("interupted"), std::string::npos);
+  EXPECT_EQ(told.find("failed"), std::string::npos) << told;
   EXPECT_EQ(directory_.read("half.db"), "");
 }
 
