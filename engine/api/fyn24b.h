@@ -48,8 +48,9 @@ typedef struct sTokenList sTokenList;
 /*
  * Where a document is found again. Names are followed by zeros; the lengths say how much of each counts. The
  * class is the format: "FynAsciiRecord" for plain texts, "FynStddoc" for marked fields, "FynWordPerfect5_1",
- * "FynMSWord", or that of a reader of yours. In keys that you give it may be empty: then all formats look. A
- * record of a file is two numbers of 32 bits, the high byte first: its start, and its length or 0.
+ * "FynMSWord", or that of a reader of yours. In keys that you give it may be empty: then all formats look.
+ * `app` says more of the format, not of the document: a database has 255 different ones at most. A record of
+ * a file is two numbers of 32 bits, the high byte first: its start, and its length or 0.
  */
 #ifndef FYN_STORAGE_KEYS
 #define FYN_STORAGE_KEYS
