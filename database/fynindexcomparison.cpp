@@ -22,7 +22,7 @@ std::unique_ptr<FynPostingList> openList(iDB& database, int number) {
 
 template <typename... Arguments>
 void FynIndexComparison::tell(std::string_view format, const Arguments&... arguments) {
-  sMessage(fynInformation, format, arguments...);
+  first_.handler().information(format, arguments...);
   ++differences_;
 }
 
@@ -31,9 +31,9 @@ VykMsg* FynIndexComparison::compare(bool listsWords) {
   if (VykMsg* cause = compareLengths()) return cause;
   if (VykMsg* cause = compareNumbers()) return cause;
   if (differences_ == 0) {
-    sMessage(fynInformation, "No differences found.");
+    first_.handler().information("No differences found.");
   } else {
-    sMessage(fynInformation, "%d differences found.", differences_);
+    first_.handler().information("%d differences found.", differences_);
   }
   return nullptr;
 }
@@ -45,7 +45,7 @@ VykMsg* FynIndexComparison::compareWords(bool listsWords) {
   for (std::int32_t count = 1; !cause && (!first.key().empty() || !second.key().empty()); ++count) {
     const bool areBoth = !first.key().empty() && !second.key().empty();
     if (areBoth && !listsWords && count % wordsBetweenProgress == 0) {
-      sMessage(fynInformation, "%ld words (%s)", count, first_.wordOf(first.key()));
+      first_.handler().information("%ld words (%s)", count, first_.wordOf(first.key()));
     }
     if (areBoth && !listsWords && first.key() == second.key()) {
       std::unique_ptr<FynPostingList> lists[2];

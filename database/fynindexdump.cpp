@@ -5,33 +5,33 @@
 
 namespace {
 
-VykMsg* dumpPagesOf(FynPostingList& list, std::string_view label) {
+VykMsg* dumpPagesOf(const FynErrorHandler& client, FynPostingList& list, std::string_view label) {
   std::vector<FynPostingsValue> pieces;
   std::uint32_t used = 0;
   if (VykMsg* cause = list.pieces(pieces, used)) return cause;
   if (pieces.empty()) return nullptr;
-  sMessage(fynInformation, "%s (%d)\t%ld\t%ld\t%ld\n", label, list.total(), list.value().page.size, used,
-           pieces.size());
+  client.information("%s (%d)\t%ld\t%ld\t%ld\n", label, list.total(), list.value().page.size, used,
+                     pieces.size());
   for (const FynPostingsValue& piece : pieces) {
     const posting &a = piece.first, &b = piece.last;
-    sMessage(fynInformation, "\t%6ld%6ld%6ld\t(%ld,%ld,%ld)\t(%ld,%ld,%ld)\n", piece.count, piece.page.size,
-             piece.slack, a.doc, a.field, a.position, b.doc, b.field, b.position);
+    client.information("\t%6ld%6ld%6ld\t(%ld,%ld,%ld)\t(%ld,%ld,%ld)\n", piece.count, piece.page.size,
+                       piece.slack, a.doc, a.field, a.position, b.doc, b.field, b.position);
   }
   return nullptr;
 }
 
-VykMsg* dumpPostingsOf(FynPostingList& list, std::int32_t level) {
+VykMsg* dumpPostingsOf(const FynErrorHandler& client, FynPostingList& list, std::int32_t level) {
   posting before;
   const posting* p = nullptr;
   VykMsg* cause = list.next(p);
   for (; !cause && p; cause = list.next(p)) {
     const bool isOther = p->doc != before.doc || (level == dumpFields && p->field != before.field);
     if (level == dumpPostings) {
-      sMessage(fynInformation, "\t%d\t%d\t%d\t%d\n", p->doc, p->field, p->segment, p->position);
+      client.information("\t%d\t%d\t%d\t%d\n", p->doc, p->field, p->segment, p->position);
     } else if (isOther && level == dumpFields) {
-      sMessage(fynInformation, "\t%d\t%d\n", p->doc, p->field);
+      client.information("\t%d\t%d\n", p->doc, p->field);
     } else if (isOther) {
-      sMessage(fynInformation, "\t%d\n", p->doc);
+      client.information("\t%d\n", p->doc);
     }
     before = *p;
   }
@@ -39,11 +39,14 @@ VykMsg* dumpPostingsOf(FynPostingList& list, std::int32_t level) {
 }
 
 // What can't be read ends with the message that says why.
-void dumpList(FynInvFile& index, std::string_view label, std::string_view value, std::int32_t level) {
+void dumpList(iDB& database, std::string_view label, std::string_view value, std::int32_t level) {
+  const FynErrorHandler& client = database.handler();
+  FynInvFile& index = database.index();
   std::unique_ptr<FynPostingList> list;
-  if (level != dumpPages) sMessage(fynInformation, "%s\t(%ld)\n", label, index.count(value));
+  if (level != dumpPages) client.information("%s\t(%ld)\n", label, index.count(value));
   VykMsg* cause = level == dumpCounts ? nullptr : index.postings(value, nullptr, list);
-  if (!cause && list) cause = level == dumpPages ? dumpPagesOf(*list, label) : dumpPostingsOf(*list, level);
+  if (!cause && list)
+    cause = level == dumpPages ? dumpPagesOf(client, *list, label) : dumpPostingsOf(client, *list, level);
   VykReportWarning(cause);
 }
 
@@ -57,7 +60,7 @@ void FynDumpIndex(iDB& database, std::int32_t level) {
     if (VykMsg* cause = words.next()) {
       VykReportWarning(cause);
     } else if (!words.key().empty()) {
-      dumpList(index, database.wordOf(words.key()), words.value(), level);
+      dumpList(database, database.wordOf(words.key()), words.value(), level);
     }
   } while (!words.key().empty());
   for (int list = 0; list < 256; ++list) {
@@ -65,6 +68,6 @@ void FynDumpIndex(iDB& database, std::int32_t level) {
     if (VykMsg* cause = index.find(FynInvFile::listKey(list), value)) return VykReportWarning(cause);
     if (value.empty()) continue;
     const std::string label = list == 0 ? "Universal List" : "Field " + std::to_string(list);
-    dumpList(index, label, std::string(value), level);
+    dumpList(database, label, std::string(value), level);
   }
 }

@@ -18,11 +18,6 @@ std::string grouped(std::uint64_t number) {
   return grouped(static_cast<std::int64_t>(number));
 }
 
-template <typename... Arguments>
-void line(std::string_view format, const Arguments&... arguments) {
-  sMessage(fynInformation, format, arguments...);
-}
-
 std::uint64_t percent(std::uint64_t part, std::uint64_t whole) {
   return part * 100 / std::max<std::uint64_t>(whole, 1);
 }
@@ -39,6 +34,11 @@ std::uint64_t allocated(const FynBTreeFile::Space& space) {
 }
 
 }  // namespace
+
+template <typename... Arguments>
+void FynIndexStatistics::line(std::string_view format, const Arguments&... arguments) const {
+  database_.handler().information(format, arguments...);
+}
 
 void FynIndexStatistics::Lists::addPage(std::uint32_t size, std::uint32_t free) {
   Pages& alike = pages[size];
@@ -255,7 +255,7 @@ void FynIndexStatistics::tellSpace() const {
   }
 }
 
-void FynIndexStatistics::tellFreePages(const File& file) {
+void FynIndexStatistics::tellFreePages(const File& file) const {
   std::uint64_t count = 0;
   for (const FynPageStats& set : file.sets) {
     if (set.free == 0 && set.overhead == 0) continue;

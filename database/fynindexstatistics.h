@@ -53,11 +53,13 @@ class FynIndexStatistics {
   VykMsg* measureList(int number, std::string_view value);
   void measureSpace();
 
+  template <typename... Arguments>
+  void line(std::string_view format, const Arguments&... arguments) const;
   void tellWords() const;
   void tellPages() const;
   void tellCounts() const;
   void tellSpace() const;
-  static void tellFreePages(const File& file);
+  void tellFreePages(const File& file) const;
   void tellSummary() const;
 
   iDB& database_;

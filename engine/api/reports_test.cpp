@@ -21,6 +21,7 @@ class Reports : public ApiDatabaseTest {
     told();
   }
   static std::string told() { return std::exchange(told_, {}); }
+  static int dump(sDatabase* database) { return sDumpDB(database, 1); }
 
   sDatabase* sea_ = nullptr;
 
@@ -123,6 +124,21 @@ TEST_F(Reports, MeasureAnIndex) {
   }
 }
 
+// Whomever else the process serves.
+TEST_F(Reports, GoToTheClientThatAsks) {
+  sINITtag other{};
+  other.version = FYN24B_VERSION;
+  other.infoCallback = [](char*) {};
+  sEnvironment* second = sInit(FYN_RESOURCES, nullptr, directory_.path().c_str(), &other);
+  for (const auto report : {sStuffDB, dump}) {
+    EXPECT_EQ(report(sea_), 1);
+    EXPECT_NE(told(), "");
+  }
+  EXPECT_EQ(sCompareDB(sea_, sea_, 0), 0);
+  EXPECT_EQ(told(), "No differences found.");
+  EXPECT_EQ(sQuit(second), 1);
+}
+
 // Each block of the database is lost in turn.
 TEST_F(Reports, PassOverWhatCannotBeRead) {
   std::string text;
@@ -130,7 +146,7 @@ TEST_F(Reports, PassOverWhatCannotBeRead) {
   write("words.txt", text);
   add(sea_, {"words.txt"});
   constexpr int (*reports[])(sDatabase*) = {
-      sStuffDB, [](sDatabase* database) { return sDumpDB(database, 1); },
+      sStuffDB, dump,
       [](sDatabase* database) { return sVerifyDB(database, sVerifyProgress | sVerifyWords, nullptr, 0, 1); }};
   std::string good[3];
   for (std::size_t i = 0; i < 3; ++i) {
