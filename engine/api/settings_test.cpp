@@ -71,6 +71,23 @@ TEST_F(ApiDatabaseTest, EndsHeadersThatThereAreNot) {
   EXPECT_EQ(sGetDocHdrLineDB(sea, 0, line, sizeof line), -1);
 }
 
+class MarksThatAreWords : public ApiDatabaseTest {
+ protected:
+  MarksThatAreWords() : ApiDatabaseTest({{fuzzyLine, "like"}, {patternLine, "any"}}) {}
+};
+
+TEST_F(MarksThatAreWords, ChangeNoWordBesideThem) {
+  sDatabase* sea = make("sea");
+  write("a", "white whale\n");
+  write("b", "black whales like any ship\n");
+  add(sea, {"a", "b"});
+  const struct {
+    const char *query, *found;
+  } cases[] = {
+      {"like", ""}, {"whale like", "1"}, {"like whale", "1"}, {"any", "1 2"}, {"\"like any ship\"", "2"}};
+  for (const auto& [query, found] : cases) EXPECT_EQ(find(sea, query), found) << query;
+}
+
 class ThesaurusForAll : public ApiDatabaseTest {
  protected:
   ThesaurusForAll() : ApiDatabaseTest({{thesaurusLine, "Y"}, {allFieldsLine, "any"}}) {}

@@ -15,12 +15,10 @@ constexpr int mostReplacements = 200;
 // So can earlier searches that name others twice: together they bring in no more than this.
 constexpr std::size_t mostReferredText = 1 << 20;
 
-bool isGap(std::int32_t code) {
-  return code == fynOneCharacter || code == fynMaybeCharacter || code == fynPattern;
-}
-
+// Also one that the defaults file spells as a word.
 bool isMark(const FynQueryToken& token) {
-  return token.kind == fynSeparator && (isGap(token.code) || token.code == fynFuzzy);
+  return token.code == fynOneCharacter || token.code == fynMaybeCharacter || token.code == fynPattern ||
+         token.code == fynFuzzy;
 }
 
 // Neither a word of the index nor a number.
