@@ -20,10 +20,11 @@ bool isDigit(char c) {
   return c >= '0' && c <= '9';
 }
 
-VykMsg* parseNumber(std::string_view digits, int base, std::string& bytes) {
+// The number that a token holds behind its prefix.
+VykMsg* parseNumber(std::string_view token, std::size_t prefix, int base, std::string& bytes) {
   unsigned number = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number, base);
-  if (error != std::errc() || number > 255) return VykError(LSS_8_BIT_CHARCODE, digits);
+  const auto [end, error] = std::from_chars(token.data() + prefix, token.data() + token.size(), number, base);
+  if (error != std::errc() || number > 255) return VykError(LSS_8_BIT_CHARCODE, token);
   bytes += static_cast<char>(number);
   return nullptr;
 }
@@ -35,11 +36,11 @@ VykMsg* parseCharSpec(std::string_view text, std::string& bytes) {
     const char first = token.front();
     VykMsg* message = nullptr;
     if (token.starts_with("0X") || token.starts_with("0x")) {
-      message = parseNumber(token.substr(2), 16, bytes);
+      message = parseNumber(token, 2, 16, bytes);
     } else if ((first == 'O' || first == 'o') && token.size() > 1 && isDigit(token[1])) {
-      message = parseNumber(token.substr(1), 8, bytes);
+      message = parseNumber(token, 1, 8, bytes);
     } else if (isDigit(first)) {
-      message = parseNumber(token, 10, bytes);
+      message = parseNumber(token, 0, 10, bytes);
     } else if (token.size() > 2 && (first == '\'' || first == '"') && token.back() == first) {
       bytes += token.substr(1, token.size() - 2);
     } else {

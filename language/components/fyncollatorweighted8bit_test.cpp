@@ -103,6 +103,7 @@ TEST_F(WeightedCollator, SaysWhatIsWrongWithRules) {
     ASSERT_EQ(VykResultCode(message), LSS_NOINIT_COLLATIONTABLE) << c.rules.substr(0, 20);
     EXPECT_EQ(VykResultCode(message->previous()), c.code) << c.rules.substr(0, 20);
   }
+  EXPECT_EQ(load("0X141\n")->previous()->previous()->parameter(1), "0X141") << "as it was written";
   EXPECT_EQ(load("= a\n"), nullptr) << "a sign like others";
   EXPECT_EQ(load("O O101 0x42\n"), nullptr);
   EXPECT_EQ(word(key("OAB")), "OAB");
