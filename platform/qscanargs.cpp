@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdarg>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -118,9 +119,13 @@ bool convert(const char* text, const Kind& kind, int& value) {
     base = hexadecimal ? 16 : start.starts_with('0') ? 8 : 10;
     if (hexadecimal) digits.erase(first, 2);
   }
+  std::int64_t number = 0;
   const char* const end = digits.data() + digits.size();
-  const auto [rest, error] = std::from_chars(digits.data(), end, value, base);
-  return error == std::errc() && rest == end;
+  const auto [rest, error] = std::from_chars(digits.data(), end, number, base);
+  value = static_cast<int>(number);
+  // Hexadecimal and octal digits may stand for all 32 bits: ffffffff is -1.
+  const bool isInRange = number == value || (base != 10 && number == static_cast<unsigned>(value));
+  return error == std::errc() && rest == end && isInRange;
 }
 
 // Its functions return null, or what is wrong with the arguments.

@@ -1,3 +1,4 @@
+#include <climits>
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <initializer_list>
@@ -74,9 +75,13 @@ TEST(ArgumentScanner, ReadsNumbersInTheirBase) {
       {"prog v!n", "12ab", 0, "Bad numeric argument"},
       {"prog v!n", "08", 0, "Bad numeric argument"},
       {"prog v!n", "0x", 0, "Bad numeric argument"},
+      {"prog v!n", "0xffffffff", -1, ""},
+      {"prog v!n", "0x100000000", 0, "Bad numeric argument"},
       {"prog v!x", "fF", 255, ""},
+      {"prog v!x", "80000000", INT_MIN, ""},
       {"prog v!x", "1G", 0, "missing hexadecimal argument"},
       {"prog v!o", "17", 15, ""},
+      {"prog v!o", "37777777777", -1, ""},
       {"prog v!o", "18", 0, "missing octal argument"},
       {"prog v!d", "x", 0, "missing decimal argument"},
   };
