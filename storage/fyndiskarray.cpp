@@ -126,9 +126,10 @@ bool FynDiskArray::readHeader() {
   const auto number = [&](std::size_t i) { return std::atoll(header + bannerRoom + i * numberRoom); };
   const std::int64_t offset = number(0), size = number(1), records = number(2);
   VykFileOffset length;
+  // The last record may be cut short, and only that one cannot be read.
   if (got < headerSize || file_->getLength(length) || offset < std::int64_t{headerSize} || size < 1 ||
       size > std::numeric_limits<std::uint16_t>::max() || records < 0 ||
-      records > (length.value() - offset) / size) {
+      records > (length.value() - offset + size - 1) / size) {
     errHandler()->internal(146, name());
     return false;
   }

@@ -55,6 +55,14 @@ TEST_F(DiskArray, StoresRecordsInThisForm) {
   EXPECT_FALSE(array.put(1, "read", 4));
 }
 
+TEST_F(DiskArray, ReadsAllButARecordThatIsCutShort) {
+  directory.write("array", fileOf("       90\n        3\n        3\n", "12345678"));
+  FynDiskArray array(&handler, file.c_str());
+  ASSERT_TRUE(array.open(fynRead));
+  EXPECT_EQ(get(array, 2), "456");
+  EXPECT_EQ(get(array, 3), "");
+}
+
 TEST_F(DiskArray, LeavesAFileThatExistsAlone) {
   directory.write("array", "precious");
   EXPECT_FALSE(FynDiskArray(&handler, file.c_str(), 4).created());
