@@ -221,6 +221,10 @@ VykMsg* FynLanguageSystem_Old::dataFile(const char* className, const char* name,
   return nullptr;
 }
 
+bool FynLanguageSystem_Old::isStemmable(std::string_view text) const {
+  return text.size() >= 3 && !stringOps_->containsDigit(text);
+}
+
 VykMsg* FynLanguageSystem_Old::stemToken(FynToken& token) {
   if (!stringOps_->containsDigit(token.view())) return FynLanguageSystemFrame::stemToken(token);
   token.set(FynToken::stemmed, true);

@@ -12,6 +12,8 @@ class FynLanguageSystem_Old final : public FynLanguageSystemFrame {
  public:
   FynLanguageSystem_Old();
   VykMsg* createFromDef(const VykSearchPath& path, const FynSchemaElt& definition) override;
+  // Words of three bytes, too, that the stemmer leaves as they are: others may have them as their stem.
+  bool isStemmable(std::string_view text) const override;
   VykMsg* stemToken(FynToken& token) override;
 
  protected:

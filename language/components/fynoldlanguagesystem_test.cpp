@@ -141,6 +141,14 @@ TEST_F(OldLanguageSystem, StemsWithoutDigits) {
   }
 }
 
+TEST_F(OldLanguageSystem, StemsGermanWordsOfThreeLetters) {
+  ASSERT_EQ(create("FynGermanTokenizer"), "");
+  for (const auto& [word, isStemmable] :
+       {std::pair("TAG", true), std::pair("AB", false), std::pair("MP3", false)}) {
+    EXPECT_EQ(system_->isStemmable(word), isStemmable) << word;
+  }
+}
+
 TEST(FynStemPorter, HasAnOldVariant) {
   FynStemPorterEnglish current, old(FynStemPorterEnglish::Variant::old);
   const struct {
