@@ -72,9 +72,11 @@ VykMsg* FynSchema_Db::load(const FynSchemaElt& extra, LoadMode mode) {
 // place.
 VykMsg* FynSchema_Db::combine(const FynSchemaElt& extra) {
   const FynSchemaElt& languageKey = FynSchemaKey(SCHEMA_KEY_LanguageSystem);
-  // The index holds the words of the stored language: what another source adds to it would find others.
+  if (VykMsg* message = root().overlay(extra.deepCopy(true))) VykReportWarning(message);
+  // The index holds the words of the language that is stored, or that a copy takes over: what another source
+  // adds to it would find others.
   const bool isSettled = !root().findEntry(languageKey).isNil();
-  for (const FynSchemaElt& source : {extra, definition_, persistent_}) {
+  for (const FynSchemaElt& source : {definition_, persistent_}) {
     FynSchemaElt layer = source.deepCopy(true);
     VykMsg* message = isSettled ? layer.set(languageKey, {}) : nullptr;
     if (!message) message = root().overlay(layer);

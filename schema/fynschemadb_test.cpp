@@ -342,6 +342,17 @@ TEST_F(FynSchemaDbTest, AddsNothingToAStoredLanguageSystem) {
   EXPECT_EQ(open()->value(SCHEMA_KEY_LanguageSystem).count(), 2u);
 }
 
+TEST_F(FynSchemaDbTest, AddsNothingToTheLanguageSystemOfACopy) {
+  FynSchemaElt language, copied, english, defaults;
+  language.set("Tokenizer", "FynTokenizer");
+  copied.set("LanguageSystem", language);
+  english.set("language", "english");
+  defaults.set("LanguageSystem", english, FynSchemaElt::persistent);
+  ASSERT_EQ(environment_->overlay(defaults), nullptr);
+  create("title (D)\n", copied);
+  EXPECT_EQ(open()->value(SCHEMA_KEY_LanguageSystem).count(), 1u);
+}
+
 // What others store takes the place of what was stored, not of what this client's environment insists on.
 TEST_F(FynSchemaDbTest, TakesOverRemovalsButKeepsThePreferencesOfItsClient) {
   create("title (D)\n");
