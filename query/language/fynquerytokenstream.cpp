@@ -44,8 +44,7 @@ FynQueryToken makeMark(std::int32_t code) {
 // word in front of a question mark is a word like others. `inQuery` says how many words the whole query has.
 void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::ptrdiff_t inQuery,
                  std::vector<FynQueryToken>& result) {
-  FynQueryToken pattern;
-  pattern.code = fynPattern;
+  FynQueryToken pattern = makeMark(fynPattern);
   std::vector<FynQueryToken> words;
   std::int32_t prefix = 0, minimum = 0, maximum = 0;
   const auto addSegment = [&](const std::string& text) {
@@ -111,8 +110,7 @@ void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::ptrdi
 // The same for a word with a fuzzy mark: the part before the mark must be there as it is. Numbers are spelled
 // like no other, and "10~20" is two of them.
 void readFuzzy(std::vector<FynQueryToken>& tokens, std::size_t& at, std::vector<FynQueryToken>& result) {
-  FynQueryToken fuzzy;
-  fuzzy.code = fynFuzzy;
+  FynQueryToken fuzzy = makeMark(fynFuzzy);
   std::vector<FynQueryToken> words;
   for (; at < tokens.size() && (isMark(tokens[at]) || tokens[at].kind != fynSeparator); ++at) {
     if (!isMark(tokens[at])) {
