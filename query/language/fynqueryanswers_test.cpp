@@ -123,6 +123,8 @@ TEST_F(QueryAnswers, AreTheDocumentsThatFit) {
       {"*al*", "5 3 2 1"},
       {"wh?le", "5 2 1"},
       {"w^ale", "5 2 1"},
+      {"whale t?me", "2"},
+      {"whale?s bread", ""},
       {"~whall", "5 3 2 1"},
       {"whal~ls", "5 3 2 1"},
       {"running+", "4"},

@@ -26,11 +26,6 @@ bool isOther(const FynQueryToken& token) {
   return token.code != fynWord && token.code != fynNumber;
 }
 
-// A stop word, or one that is an operator elsewhere.
-bool isPassedOver(const FynQueryToken& token) {
-  return isOther(token) && token.code != fynFieldName;
-}
-
 FynQueryToken makeMark(std::int32_t code) {
   FynQueryToken mark;
   mark.code = code;
@@ -39,9 +34,10 @@ FynQueryToken makeMark(std::int32_t code) {
 }
 
 // Appends a word with the marks that touch it. It begins at `at`, which moves to the first token behind it.
+// `inQuery` says how many words the whole query has.
 //
-// Who pastes "page?id=5" means what stands there. So a pattern also stands for its words side by side, and a
-// word in front of a question mark is a word like others. `inQuery` says how many words the whole query has.
+// Who pastes "page?id=5" means what stands there. So a pattern also stands for its words side by side, unless
+// the index lacks one of them: "hard?are" asks for no "hard".
 void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::ptrdiff_t inQuery,
                  std::vector<FynQueryToken>& result) {
   FynQueryToken pattern = makeMark(fynPattern);
@@ -74,31 +70,28 @@ void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::ptrdi
   }
   if (prefix > 0 || maximum > 0) addSegment({});
 
+  // Beside other words "*must*" is what stands out in a sentence.
+  if (isMarked && inQuery > 0 && words.size() == 1 && isOther(words[0])) return;
+
   FynPatternSegment& first = pattern.segments[0];
   const bool areQuestions = std::ranges::all_of(pattern.segments, [](const FynPatternSegment& segment) {
     return segment.minimum == 0 && segment.maximum < FynPatternSegment::unbounded;
   });
   const bool isQuestion = areQuestions && words.size() == 1 && first.prefix > 0;
-  if (isQuestion && isOther(words[0])) {
-    result.push_back(std::move(words[0]));
+  const bool isAddress = areQuestions && at < tokens.size() && tokens[at].code == fynEqual;
+  const bool areInIndex = std::ranges::none_of(words, isOther);
+  if (!areInIndex && (isQuestion || isAddress)) {  // "What is it for?" and "page?t=5" ask for no letters
+    for (FynQueryToken& word : words) {
+      word.makePlain(isOther(word));
+      result.push_back(std::move(word));
+    }
     return;
   }
-  if (isQuestion) first.minimum = 1;
-  // Beside other words "*must*" is what stands out in a sentence, and "don?t" has lost its apostrophe.
-  const bool isEmphasis = isMarked && words.size() == 1;
-  if ((isEmphasis || areQuestions) && inQuery > 0 && std::ranges::all_of(words, isPassedOver)) return;
-  // "over*board" asks for no board, and "not*ed" doesn't say not. But M*A*S*H consists of its letters, and so
-  // does "a*c" in a formula; and "page?t=5" of its words.
-  const bool areLetters = words.size() > 1 && std::ranges::all_of(words, [](const FynQueryToken& word) {
-                            return word.text.size() == 1;
-                          });
-  const bool isName = areLetters && words.size() > 2;
-  std::erase_if(words, isOther);
-  const bool isPasted = (areLetters || areQuestions) && inQuery > std::ssize(words);
-  if (!isQuestion && !isName && !isPasted && words.size() < 2) {
+  if (!isQuestion && (words.size() < 2 || !areInIndex)) {
     result.push_back(std::move(pattern));
     return;
   }
+  if (isQuestion) first.minimum = 1;
   result.push_back(makeMark(fynGroup + fynGroupOr));
   result.push_back(std::move(pattern));
   result.push_back(makeMark(fynGroup + fynGroupAdjacent));

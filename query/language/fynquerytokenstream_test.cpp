@@ -100,7 +100,7 @@ TEST_F(QueryTokens, FieldsAndComparisons) {
 TEST_F(QueryTokens, WordsThatStandForMany) {
   expect({{"wh*", "WH<2,0-999,>"},
           {"*ale", "ALE<0,0-999,ALE>"},
-          {"w^a?e", "or( WAE<1,1-1,A><0,0-1,E> adj( W E ) )"},
+          {"w^a?e", "WAE<1,1-1,A><0,0-1,E>"},
           {"w^^*e", "or( WE<1,2-999,E> adj( W E ) )"},
           {"over*board not*ed", "OVERBOARD<4,0-999,BOARD> NOTED<3,0-999,ED>"},
           {"a*c", "AC<1,0-999,C>"},
@@ -125,7 +125,8 @@ TEST_F(QueryTokens, KeepPlainSentences) {
           {"C++ & C#, 50% off", "C+ C 50 [OFF]"},
           {"?????? ^^^^ whale", "WHALE"},
           {"You *must* boil 10~20 eggs", "[YOU] BOIL 10 20 EGGS"},
-          {"y = a*c + b", "Y = or( AC<1,0-999,C> adj( C ) ) B"},
+          {"y = a*c + b", "Y = AC<1,0-999,C> B"},
+          {"page?s=5", "PAGE [S] = 5"},
           {"near the house; within reach", "near/1 [THE] HOUSE [WITHIN] REACH"},
           {") ] near/ w/", ") NEAR W"}});
 }
