@@ -33,6 +33,15 @@ FynQueryToken makeMark(std::int32_t code) {
   return mark;
 }
 
+// Whether a star closes what another one began in front of a word, as in "*must*" and "*the first time*".
+// `at` is behind this word and its marks.
+bool isClosed(const std::vector<FynQueryToken>& tokens, std::size_t at) {
+  while (isMark(tokens[at - 1])) --at;
+  while (at < tokens.size() && tokens[at].code <= fynSeparator) ++at;
+  return at < tokens.size() && tokens[at].code == fynPattern && tokens[at - 1].kind != fynSeparator &&
+         (at + 1 == tokens.size() || tokens[at + 1].kind == fynSeparator);
+}
+
 // Appends a word with the marks that touch it. It begins at `at`, which moves to the first token behind it.
 // `inQuery` says how many words the whole query has.
 //
@@ -70,8 +79,8 @@ void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::ptrdi
   }
   if (prefix > 0 || maximum > 0) addSegment({});
 
-  // Beside other words "*must*" is what stands out in a sentence.
-  if (isMarked && inQuery > 0 && words.size() == 1 && isOther(words[0])) return;
+  // Beside other words "*must*" is what stands out in a sentence, but "*on" asks for harpoons.
+  if (isMarked && inQuery > 0 && words.size() == 1 && isOther(words[0]) && isClosed(tokens, at)) return;
 
   FynPatternSegment& first = pattern.segments[0];
   const bool areQuestions = std::ranges::all_of(pattern.segments, [](const FynPatternSegment& segment) {
