@@ -152,6 +152,7 @@ TEST_F(QueryAnswers, AreTheDocumentsThatFit) {
       {"date = 0042", "5"},
       {"author = title whale", ""},
       {"author = the whale", ""},
+      {"author = d'Baker", "5"},
       {"title >= white", "5 4 3 1"},
       {"smith or (whale baker)", "5 2"},
       {"unicorn or whale", "5 2 1"},

@@ -235,9 +235,9 @@ VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, To
       const bool isExpected = fynLimitsFields(before) || isCompared;
       const bool mayBeName = (isExpected || i >= noComparison) && !endsInTag(tokens);
       std::size_t names = mayBeName ? fieldNamesAt(parts, i, fields) : 0;
-      // In "captain@title.com" there is none.
+      // In "captain@title.com" there is none, nor in "author = d'Alembert".
       const FynQueryToken* behind = i + names < parts.size() ? &parts[i + names] : nullptr;
-      if (fynLimitsFields(before) && behind && behind->code == fynAdjacent) names = 0;
+      if (isExpected && behind && behind->code == fynAdjacent) names = 0;
       if (names > 0 && !isExpected && !standsBeforeComparison(parts, i + names)) {
         noComparison = i + names;
       } else if (names > 0) {
