@@ -65,12 +65,18 @@ bool isBlank(const FynQueryToken& token) {
 }
 
 // Whether what follows is the name of a tag, as in "<p>" and "</p>", or its text, and no field. Who compares
-// leaves a blank there, or has a number in front: "1990<date".
+// leaves a blank there, or has a number in front: "1990<date". In "m>author" no tag has begun.
 bool endsInTag(const FynQueryParser::Tokens& tokens) {
   if (tokens.empty()) return false;
   const std::int32_t code = tokens.back().code;
   if (code != fynLess && code != fynGreater) return tokens.back().text.ends_with("</");
   const auto last = std::find_if_not(tokens.rbegin() + 1, tokens.rend(), isBlank);
+  if (code == fynGreater && last != tokens.rend() && last->kind == fynWord) {
+    const auto begin = std::find_if(last, tokens.rend(), [](const FynQueryToken& token) {
+      return token.code == fynLess || token.code == fynGreater || token.text.ends_with("</");
+    });
+    return begin != tokens.rend() && begin->code != fynGreater && begin[-1].kind == fynWord;
+  }
   return last == tokens.rend() || last->kind != fynNumber;
 }
 
