@@ -1,7 +1,8 @@
 /*
- * A format of documents that the application reads itself. The library asks it about each file that is added,
- * and for the text whenever it needs that: to index, show or remove the document. Files that aren't valid
- * UTF-8, or have 500 MB, are left to the formats that are built in.
+ * A format of plain texts that the application reads itself. The library asks it about each file that is
+ * added, and for the text whenever it needs that: to index, show or remove the document. Files that aren't
+ * valid UTF-8, or have 500 MB, are left to the formats that are built in. So are texts with marked fields,
+ * which must be in ISO 8859-1 already.
  */
 #include "utf8.h"
 
