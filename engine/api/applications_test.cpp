@@ -114,6 +114,15 @@ TEST_F(ApplicationsTest, FollowTheirFiles) {
   unsigned docids[9];
   EXPECT_EQ(search(sea, "white or whale", docids, 9), 1);
   EXPECT_EQ(docids[0], 3U);
+  write("one.txt", "white shark\n");
+  write("two.txt", "red herring\n");
+  commit(sea, updateBoth);
+  std::filesystem::rename(one, two);
+  commit(sea, [&](sTRANStag* transaction) {
+    return int{follow(transaction, one.c_str(), two.c_str()) == 0 && updateBoth(transaction)};
+  });
+  EXPECT_EQ(find(sea, "shark"), "6");
+  EXPECT_EQ(find(sea, "herring"), "");
 }
 
 TEST_F(ApplicationsTest, HaveUsersThatCameLater) {
