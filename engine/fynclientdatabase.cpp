@@ -11,10 +11,14 @@ FynClientDatabase::FynClientDatabase(FynEnvironment& environment, const VykStrin
     : iDB(environment, name, path, definitionFile), environment_(environment) {}
 
 FynClientDatabase::~FynClientDatabase() {
+  closeForGood();
+  environment_.history().forget(this);
+}
+
+void FynClientDatabase::closeForGood() {
   take();
   if (inTransaction()) abort();
   FynClientDatabase::close();
-  environment_.history().forget(this);
 }
 
 bool FynClientDatabase::take() {

@@ -29,6 +29,8 @@ class FynClientDatabase final : public iDB {
   bool open(FynMode mode, const char* password) override;
   bool create(const FynSchemaElt& settings, const char* password, bool noPageSets) override;
   bool close() override;
+  // Also in a transaction, which is aborted. Callbacks of the call that runs can't open it again.
+  void closeForGood();
 
   // Keeps it, and its client, for the call that runs. False in a callback of a call that has it.
   bool take();

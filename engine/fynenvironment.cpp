@@ -75,7 +75,9 @@ bool FynEnvironment::openFiles() {
 }
 
 FynEnvironment::~FynEnvironment() {
-  while (!databases_.empty()) remove(databases_.back().get());
+  // Callbacks may ask for any of them until the last one is closed, and add others.
+  for (std::size_t i = 0; i < databases_.size(); ++i) databases_[i]->closeForGood();
+  databases_.clear();
   history_.reset();
   if (usesOverflowFile_) FynDiskCache::release();
   settings_ = {};

@@ -188,9 +188,13 @@ TEST_F(Callbacks, LeaveAloneWhatTheirCallWorksOn) {
     EXPECT_TRUE(asked.contains(kind)) << kind;
 }
 
-TEST_F(Callbacks, LeaveAloneADatabaseThatEndsWithItsClient) {
+TEST_F(Callbacks, LeaveAloneDatabasesThatEndWithTheirClient) {
   static int result = 0;
-  sea = make("sea");
+  static sDatabase* lake;
+  static sDBSTATtag status{};
+  sDatabase* const first = make("sea");
+  lake = make("lake");
+  sea = first;  // and not the newest one
   add(sea, {"box"});
   ASSERT_EQ(sSeekToDocDB(sea, 1, nullptr), 1);
   transaction = sStartTransDB(sea, 1, &result);
@@ -201,6 +205,9 @@ TEST_F(Callbacks, LeaveAloneADatabaseThatEndsWithItsClient) {
       {"sAbortTransDB", [] { return sAbortTransDB(transaction) == 0; }},
       {"sSearchDB", [] { return sSearchDB(sea, "whale", 0) == -1; }},
       {"sSeekToDocDB", [] { return sSeekToDocDB(sea, 1, nullptr) == 0; }},
+      // One of these ends before the sea, and one behind it.
+      {"sGetStatDB", [] { return sGetStatDB(land, &status) == 1 && sGetStatDB(lake, &status) == 1; }},
+      {"sOpenDB", [] { return sOpenDB(environment, "land", nullptr, 0, &status) == 0; }},
   };
   EXPECT_EQ(sQuit(std::exchange(environment_, nullptr)), 1);
   EXPECT_TRUE(asked.contains("close"));
