@@ -158,9 +158,14 @@ std::vector<std::int32_t> FynLocations::documentsIn(std::uint32_t container) {
     documents.clear();
     for (auto at = std::ranges::lower_bound(contents_, std::pair(container, 0));
          at != contents_.end() && at->first == container; ++at) {
-      if (containerOf(at->second) == container) documents.push_back(at->second);
+      const bool isTwice = !documents.empty() && documents.back() == at->second;
+      if (!isTwice && containerOf(at->second) == container) documents.push_back(at->second);
     }
   };
+  std::ranges::sort(stored_);
+  const auto since = contents_.insert(contents_.end(), stored_.begin(), stored_.end());
+  std::ranges::inplace_merge(contents_, since);
+  stored_.clear();
   choose();
   if (std::ssize(documents) == containers_->value(container)) return documents;
   contents_.clear();
@@ -237,6 +242,7 @@ bool FynLocations::store(std::int32_t docid, const FynRecordKeys& keys) {
   if (!acquireNames(keys, record)) return false;
   const bool isStored = write(docid, record, true);
   if (!isStored) handler_.internal(1921, docid, path_);
+  if (!contents_.empty()) stored_.emplace_back(record.cntnr, docid);
   return isStored;
 }
 

@@ -57,7 +57,7 @@ class FynLocations {
   // The number of the document's container; 0 when there is no such document.
   std::uint32_t containerOf(std::int32_t docid);
   // The documents of a container, in their order. All documents are gone through for that, and again only
-  // when the container has got some since.
+  // when others have changed those of the container.
   std::vector<std::int32_t> documentsIn(std::uint32_t container);
   // For a new document; 0 when it can't be told.
   std::int32_t nextId();
@@ -114,6 +114,7 @@ class FynLocations {
   std::optional<FynOrdrdListFile> locations_;
   std::optional<FynContnrListFile> classes_, apps_, containers_;
   std::uint32_t highestId_ = 0, storedHighestId_ = 0;
-  // Containers and their documents, as they were when somebody asked for those of one.
-  std::vector<std::pair<std::uint32_t, std::int32_t>> contents_;
+  // Containers and their documents, as they were when somebody asked for those of one, and what was stored
+  // since.
+  std::vector<std::pair<std::uint32_t, std::int32_t>> contents_, stored_;
 };

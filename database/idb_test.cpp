@@ -127,6 +127,31 @@ TEST_F(DatabaseTest, ReplacesDocumentsOfSmallIndexesInTime) {
   EXPECT_LT(std::clock() - begin, indexed);
 }
 
+// Who saves a letter again and again asks for those of its file each time.
+TEST_F(DatabaseTest, KnowsNewDocumentsOfAFileInTime) {
+  const auto database = make("sea");
+  FynLocations& locations = database->locations();
+  ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+  FynRecordKeys keys(&client_.handler());
+  ASSERT_TRUE(keys.setClass("class") && keys.setApp("app"));
+  const auto store = [&](bool isAsked) {
+    const std::clock_t begin = std::clock();
+    for (int i = 0; i < 3'000; ++i) {
+      const std::int32_t docid = locations.nextId();
+      EXPECT_TRUE(keys.setCntnr("letter" + std::to_string(docid)) && locations.store(docid, keys));
+      const std::uint32_t file = locations.containerOf(docid);
+      EXPECT_TRUE(!isAsked || locations.documentsIn(file) == std::vector{docid});
+    }
+    return std::clock() - begin;
+  };
+  const std::clock_t stored = store(false);
+  EXPECT_LT(store(true), 10 * stored);
+  // One that is replaced is stored again.
+  const std::int32_t last = locations.last(), next = locations.nextId();
+  EXPECT_TRUE(locations.store(next, keys) && locations.remove(last) && locations.store(last, keys));
+  EXPECT_EQ(locations.documentsIn(locations.containerOf(last)), (std::vector{last, next}));
+}
+
 // One client has a database open while others put new files in the place of its own, or take them away.
 TEST_F(DatabaseTest, FollowsItsFiles) {
   directory_.write("whale.txt", "white whale\n");
