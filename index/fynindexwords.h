@@ -19,6 +19,7 @@ class FynIndexWords {
  public:
   // Begins behind a key, or with the first word.
   explicit FynIndexWords(FynInvFile& index, std::string_view key = {}) : index_(index), key_(key) {}
+  void goBehind(std::string_view key) { key_ = key; }
 
   // The key is empty before the first call and behind the last word. After a failure it is the last one that
   // can't be read.

@@ -243,25 +243,37 @@ VykMsg* FynMemoryIndexer::flush() {
   std::size_t wordCount = table_.wordCount();
   for (const Run& run : runs_) wordCount += run.words->wordCount();
   const bool sumsLengths = !lengths_.empty() && index_.total() == std::numeric_limits<std::int32_t>::max();
-  std::set<std::int32_t> edited;
-  if (runs_.empty() && lengths_.empty() && removed_.empty()) return writeIndex(table_, wordCount, edited);
+  Missing missing;
+  if (runs_.empty() && lengths_.empty() && removed_.empty()) return writeIndex(table_, wordCount, missing);
   const std::vector<std::int32_t> removed = removed_;
   FynStoredRemovals removals(index_, interrupt_, std::move(lengths_), std::move(removed_));
+  std::vector<std::string> fed;
   // A look at the lists of few words takes less time than the way through the dictionary.
   if (runs_.empty() && table_.wordCount() < index_.numWords() / 16) {
-    if (VykMsg* cause = removals.expect(table_.keys())) return cause;
+    fed = table_.keys();
+    if (VykMsg* cause = removals.expect(fed)) return cause;
   }
   std::vector<FynWordSource*> sources = lastRuns(runs_.size());
   sources.insert(sources.begin(), &table_);
   sources.push_back(&removals);
   FynWordMerge words(std::move(sources));
-  if (VykMsg* cause = writeIndex(words, wordCount, edited)) return cause;
+  if (VykMsg* cause = writeIndex(words, wordCount, missing)) return cause;
   // Texts that were edited to as many words are known only now. Those that have been replaced stay.
-  for (const std::int32_t docid : removed) edited.erase(docid);
-  std::erase_if(edited, [this](std::int32_t docid) { return storedLength(docid) >= 0; });
-  if (!edited.empty()) {
-    FynStoredRemovals rest(index_, interrupt_, {}, {edited.begin(), edited.end()});
-    if (VykMsg* cause = writeIndex(rest, wordCount, edited)) return cause;
+  for (const std::int32_t docid : removed) missing.words.erase(docid);
+  std::erase_if(missing.words, [this](const auto& document) { return storedLength(document.first) >= 0; });
+  if (!missing.words.empty()) {
+    std::vector<std::int32_t> edited;
+    std::int64_t left = 0;
+    for (const auto& [docid, count] : missing.words) {
+      edited.push_back(docid);
+      left += count;
+    }
+    FynStoredRemovals rest(index_, interrupt_, {}, std::move(edited));
+    // Each place has one word, so as many old ones are left as new ones were missing.
+    if (knowsPlaces(options_.indexSize) && removals.knowsLengths()) {
+      rest.lookFor(left, std::move(fed), missing.first);
+    }
+    if (VykMsg* cause = writeIndex(rest, wordCount, missing)) return cause;
   }
   runs_.clear();
   index_.addToTotal(-removals.removedLength());
@@ -269,17 +281,17 @@ VykMsg* FynMemoryIndexer::flush() {
   return sumsLengths ? sumLengths() : nullptr;
 }
 
-VykMsg* FynMemoryIndexer::writeIndex(FynWordSource& words, std::size_t wordCount,
-                                     std::set<std::int32_t>& lacking) {
+VykMsg* FynMemoryIndexer::writeIndex(FynWordSource& words, std::size_t wordCount, Missing& missing) {
   FynPloChomper::Limits limits;
   if (VykMsg* cause = FynPloChomper::limitsFor(index_.postingsFile(), limits)) return cause;
   FynPloChomper writer(index_.postingsFile(), index_.form(), limits);
   const bool showsProgress = !FynSystemYes(noProgressLine);
+  const std::string lastList = FynInvFile::listKey(255);
   std::string value;
   for (std::size_t done = 0;; ++done) {
     if (VykMsg* cause = words.nextWord()) return cause;
     if (words.key().empty()) {
-      lacking.swap(writer.lacking());
+      missing.words.swap(writer.lacking());
       return nullptr;
     }
     if (done % 256 == 0) {
@@ -291,6 +303,9 @@ VykMsg* FynMemoryIndexer::writeIndex(FynWordSource& words, std::size_t wordCount
     std::string_view stored;
     if (VykMsg* cause = index_.find(words.key(), stored)) return cause;
     if (VykMsg* cause = writer.chomp(stored, words, value)) return cause;
+    // Only words tell how many places are missing: a list has each number once.
+    if (words.key() <= lastList) writer.lacking().clear();
+    if (missing.first.empty() && !writer.lacking().empty()) missing.first = words.key();
     if (VykMsg* cause = index_.store(words.key(), value)) return cause;
   }
 }

@@ -15,9 +15,10 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <memory>
-#include <set>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "documents/framework/fynindexermixin.h"
@@ -78,8 +79,12 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   VykMsg* addRun(FynWordSource& words, int level);
   std::vector<FynWordSource*> lastRuns(std::size_t count) const;  // the newest first
   VykMsg* mergeRuns(std::size_t count);                           // the newest ones
-  // Gives the documents that didn't have all that was taken out of them.
-  VykMsg* writeIndex(FynWordSource& words, std::size_t wordCount, std::set<std::int32_t>& lacking);
+  // What was to be taken out of documents that didn't have it.
+  struct Missing {
+    std::map<std::int32_t, std::int64_t> words;  // how many in each document
+    std::string first;
+  };
+  VykMsg* writeIndex(FynWordSource& words, std::size_t wordCount, Missing& missing);
   VykMsg* sumLengths();
 
   FynInvFile& index_;

@@ -280,6 +280,49 @@ TEST(IndexHistory, FindsWhatASmallEditLeavesBehind) {
   }
 }
 
+// Texts that were edited to as many words before they are taken out, in a dictionary with many others: those
+// are left alone as soon as all is found.
+TEST(IndexHistory, FindsTheWordsThatWereCorrected) {
+  const struct {
+    const char *before, *after;
+    int length;  // as it is stored
+  } cases[] = {
+      {"white whale", "whale white", 2},
+      {"word1 recieved", "word1 received", 2},
+      {"word1 word2 word1", "word1 word2 word2", 3},
+      {"year 1851", "year 1815", 2},
+      {"zebra", "shark", 1},
+      {"white whale", "squid", 1},  // in a copy of an old index
+  };
+  std::string words;
+  for (int word = 0; word < 50'000; ++word) words += "word" + std::to_string(word) + " ";
+  TestIndex history, fresh;
+  const auto commit = [&history] {
+    const std::clock_t begin = std::clock();
+    history.commit();
+    return std::clock() - begin;
+  };
+  for (TestIndex* index : {&history, &fresh}) index->add(1, {{1, words}});
+  int doc = 2;
+  for (const auto& c : cases) {
+    history.feed(doc, {{1, c.before}}, FynIndexerMixin::add);
+    ASSERT_EQ(history.indexer().recordIndexed(c.length, doc++), nullptr);
+  }
+  for (TestIndex* index : {&history, &fresh}) index->add(100, {{1, words}});
+  fresh.commit();
+  const std::clock_t added = commit();
+  std::clock_t corrected = 0;
+  doc = 2;
+  for (const auto& c : cases) {
+    history.feed(doc, {{1, c.after}}, FynIndexerMixin::remove);
+    ASSERT_EQ(history.indexer().recordRemoved(doc++), nullptr);
+    const std::clock_t time = commit();
+    if (c.length > 1) corrected += time;
+  }
+  EXPECT_LT(corrected, added);
+  EXPECT_EQ(history.contents(), fresh.contents());
+}
+
 // Each word stands in two documents, with many others between them.
 TEST(IndexHistory, TakesManyDocumentsOutInTime) {
   constexpr int documents = 60'000;

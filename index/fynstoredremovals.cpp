@@ -15,40 +15,41 @@ std::vector<std::int32_t> newestFirst(std::vector<std::int32_t> documents) {
 
 FynStoredRemovals::FynStoredRemovals(FynInvFile& index, FynInterrupt* interrupt,
                                      std::vector<std::int32_t> lengths, std::vector<std::int32_t> documents)
-    : index_(index), interrupt_(interrupt), documents_(newestFirst(std::move(documents))) {
+    : index_(index),
+      interrupt_(interrupt),
+      documents_(newestFirst(std::move(documents))),
+      dictionary_(index) {
   lengths.insert(lengths.end(), documents_.begin(), documents_.end());
   lengths_ = newestFirst(std::move(lengths));
   isAtEnd_ = lengths_.empty();
 }
 
 VykMsg* FynStoredRemovals::expect(std::vector<std::string> words) {
-  std::erase_if(words, [](const std::string& word) { return word <= FynInvFile::listKey(255); });
-  words.erase(std::unique(words.begin(), words.end()), words.end());
   if (documents_.empty() || words.empty()) return nullptr;
   FynStoredRemovals trial(index_, interrupt_, {}, documents_);
   trial.words_ = std::move(words);
   std::int64_t found = 0;
-  bool knowsLengths = false;
   while (true) {
     if (VykMsg* message = trial.nextWord()) return message;
     if (trial.key().empty()) break;
-    const bool isLengths = trial.key() == FynInvFile::listKey(0),
-               isWord = trial.key() > FynInvFile::listKey(255);
-    std::size_t documents = 0;
+    const bool isWord = trial.key() > FynInvFile::listKey(255);
     const posting* p;
     VykMsg* message = trial.next(p);
-    for (; !message && p; message = trial.next(p)) {
-      found += isWord;
-      // A copy of an old index gives each document the length 1.
-      documents += isLengths && p->position != 1;
-    }
+    for (; !message && p; message = trial.next(p)) found += isWord;
     if (message) return message;
-    knowsLengths |= isLengths && documents == documents_.size();
   }
-  if (!knowsLengths) return nullptr;
+  if (!trial.knowsLengths()) return nullptr;
   missing_ = trial.removedLength_;
   if (found == missing_) words_ = std::move(trial.words_);
   return nullptr;
+}
+
+void FynStoredRemovals::lookFor(std::int64_t missing, std::vector<std::string> words,
+                                const std::string& similar) {
+  missing_ = missing;
+  words_ = std::move(words);
+  dictionary_.goBehind(similar.substr(0, 2));
+  isStartLeft_ = true;
 }
 
 VykMsg* FynStoredRemovals::nextWord() {
@@ -65,29 +66,29 @@ VykMsg* FynStoredRemovals::nextWord() {
   return nullptr;
 }
 
-// First the lists of no word, then the dictionary.
+// First the lists of no word, then the words that are expected, and the dictionary.
 VykMsg* FynStoredRemovals::nextValue(std::string_view& value) {
   const std::string lastList = FynInvFile::listKey(255);
   if (word_ < lastList) {
     word_ = FynInvFile::listKey(word_.empty() ? 0 : static_cast<std::uint8_t>(word_.back() + 1));
     return index_.find(word_, value);
   }
-  isAtEnd_ = documents_.empty() || missing_ == 0 || (!words_.empty() && nextWord_ == words_.size());
+  const bool hasWords = nextWord_ < words_.size();
+  isAtEnd_ = documents_.empty() || missing_ == 0 || (missing_ < 0 && !words_.empty() && !hasWords);
   if (isAtEnd_) return nullptr;
-  if (!words_.empty()) {
+  if (hasWords) {
     word_ = words_[nextWord_++];
     return index_.find(word_, value);
   }
-  // The cursor may have been moved since, and this word taken out.
-  std::string_view key = word_ == lastList ? std::string_view() : word_;
-  if (VykMsg* message = index_.find(key, value)) return message;
-  if (VykMsg* message = index_.current(key, value)) return message;
-  if (key == word_) {
-    if (VykMsg* message = index_.next(key, value)) return message;
+  VykMsg* message = dictionary_.next();
+  if (!message && dictionary_.key().empty() && isStartLeft_) {
+    isStartLeft_ = false;
+    message = dictionary_.next();
   }
-  isAtEnd_ = key.empty();
-  word_ = key;
-  return nullptr;
+  word_ = dictionary_.key();
+  value = dictionary_.value();
+  isAtEnd_ = word_.empty();
+  return message;
 }
 
 VykMsg* FynStoredRemovals::enter(std::string_view value) {
@@ -116,7 +117,10 @@ VykMsg* FynStoredRemovals::nextDocument() {
     }
     ++wanted_;
     if (VykMsg* message = list_->places(FynFieldSet().set(), places_)) return message;
-    if (word_ == FynInvFile::listKey(0)) removedLength_ += places_.front().position;
+    if (word_ == FynInvFile::listKey(0)) {
+      removedLength_ += places_.front().position;
+      knownLengths_ += places_.front().position != 1;
+    }
     if (missing_ > 0 && word_ > FynInvFile::listKey(255)) {
       missing_ -= std::min(missing_, static_cast<std::int64_t>(places_.size()));
     }

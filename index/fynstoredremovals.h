@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "index/fynindexwords.h"
 #include "index/fyninvfile.h"
 #include "index/fynwordsource.h"
 
@@ -22,8 +23,13 @@ class FynStoredRemovals final : public FynWordSource {
   // Looks into the lists of these words first, such as those of the new text: where all of the old one is
   // there, the rest of the dictionary is left alone.
   VykMsg* expect(std::vector<std::string> words);
+  // Just so many postings of the documents are left, most likely of these words, or of one that begins as
+  // `similar` does. So the words don't come in their order, and only up to the last posting.
+  void lookFor(std::int64_t missing, std::vector<std::string> words, const std::string& similar);
   // All lengths that have been taken out, together.
   std::int64_t removedLength() const { return removedLength_; }
+  // Whether all of them were true: a copy of an old index gives each document the length 1.
+  bool knowsLengths() const { return knownLengths_ == lengths_.size(); }
 
   VykMsg* nextWord() override;
   VykMsg* next(const posting*& found) override;
@@ -40,9 +46,12 @@ class FynStoredRemovals final : public FynWordSource {
   std::string word_;
   bool isAtEnd_ = false;
   std::int64_t removedLength_ = 0;
+  std::size_t knownLengths_ = 0;
   std::int64_t missing_ = -1;       // postings of `documents_` that were not found yet; -1: who knows
-  std::vector<std::string> words_;  // in order; none: all of the dictionary
+  std::vector<std::string> words_;  // these come before the dictionary, or in its place
   std::vector<std::string>::size_type nextWord_ = 0;
+  FynIndexWords dictionary_;
+  bool isStartLeft_ = false;  // the way through it began further on
 
   std::unique_ptr<FynPostingList> list_;
   std::vector<std::int32_t>::const_iterator wanted_, wantedEnd_;

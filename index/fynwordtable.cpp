@@ -256,8 +256,12 @@ VykMsg* FynWordTable::sort() {
 }
 
 std::vector<std::string> FynWordTable::keys() const {
+  const std::string lastList = FynInvFile::listKey(255);
   std::vector<std::string> keys;
-  for (const SortedWord& word : sorted_) keys.emplace_back(keyAt(word.key));
+  for (const SortedWord& word : sorted_) {
+    const std::string_view key = keyAt(word.key);
+    if (key > lastList && (keys.empty() || key != keys.back())) keys.emplace_back(key);
+  }
   return keys;
 }
 

@@ -45,6 +45,7 @@ class FynWordTable final : public FynWordSource {
 
   // Ends the adding.
   VykMsg* sort();
+  // Those of the words, each once, in order.
   std::vector<std::string> keys() const;
   VykMsg* nextWord() override;
   VykMsg* next(const posting*& found) override;

@@ -146,7 +146,7 @@ VykMsg* FynPloChomper::prependInPage() {
 
 VykMsg* FynPloChomper::addNew(const posting& change) {
   if (change.score > 0) return add(change);
-  if (change.score < 0) lacking_.insert(change.doc);
+  if (change.score < 0) ++lacking_[change.doc];
   return nullptr;
 }
 

@@ -13,7 +13,7 @@
 #pragma once
 
 #include <cstdint>
-#include <set>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -36,8 +36,8 @@ class FynPloChomper {
   // empty when nothing is left. A change comes once for each place: with a score above 0 it is added, or
   // stays with the paragraph that is given; with one below 0 it is taken out.
   VykMsg* chomp(std::string_view oldValue, FynPostingSource& changes, std::string& newValue);
-  // The documents that didn't have all that was taken out of them.
-  std::set<std::int32_t>& lacking() { return lacking_; }
+  // The documents that didn't have all that was taken out of them, each with how much they lacked.
+  std::map<std::int32_t, std::int64_t>& lacking() { return lacking_; }
 
  private:
   // The pieces that there were.
@@ -91,5 +91,5 @@ class FynPloChomper {
   std::int64_t total_ = 0;  // of the postings in them
   FynPostingsValue list_;
 
-  std::set<std::int32_t> lacking_;
+  std::map<std::int32_t, std::int64_t> lacking_;
 };
