@@ -1,6 +1,7 @@
 // Adding documents by a key: one that is there already is replaced.
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <iterator>
 #include <limits>
 #include <optional>
@@ -111,16 +112,23 @@ class KeyedDocuments {
   // The smallest index can't tell which key a text had before it changed, and so may not have found it. Then
   // the same document was added anew, or has left the file.
   int removeRest() {
-    FynLocations& all = database_.locations();
-    std::vector<std::uint32_t> files;
-    if (!all.containers().lookupPadded(file_, files)) return -1;
-    for (const std::uint32_t file : files) {
-      for (const std::int32_t docid : all.documentsIn(file)) {
-        if (all.isTouched(docid) || !isReadAgain(docid)) continue;
-        if (database_.deindexRecord({}, docid) != 1) return -1;
-      }
+    std::vector<std::int32_t> documents;
+    if (!findStored(documents)) return -1;
+    for (const std::int32_t docid : documents) {
+      if (database_.locations().isTouched(docid) || !isReadAgain(docid)) continue;
+      if (database_.deindexRecord({}, docid) != 1) return -1;
     }
     return 1;
+  }
+
+  // What the database has of the file; false when that can't be told.
+  bool findStored(std::vector<std::int32_t>& documents) {
+    std::vector<std::uint32_t> files;
+    if (!database_.locations().containers().lookupPadded(file_, files)) return false;
+    for (const std::uint32_t file : files) {
+      std::ranges::copy(database_.locations().documentsIn(file), std::back_inserter(documents));
+    }
+    return true;
   }
 
   std::int32_t replace(const Stored& same, const FynView& reader, std::uint32_t at) {
@@ -163,22 +171,30 @@ class KeyedDocuments {
     return nullptr;
   }
 
-  VykMsg* readKeyLengths() {
-    if (!keyLengths_.empty()) return nullptr;
-    keyLengths_[0] = 0;  // no document, but now they are read
+  // Of all these documents in one way through the dictionary. Lists that can't have any of them are not read.
+  VykMsg* readKeyLengths(std::vector<std::int32_t> documents) {
+    std::erase_if(documents, [this](std::int32_t docid) { return !keyLengths_.try_emplace(docid).second; });
+    if (documents.empty()) return nullptr;
+    std::ranges::sort(documents, std::greater<>());
     const FynFieldSet field = FynFieldSet().set(static_cast<std::size_t>(field_));
     FynIndexWords words(database_.index());
     VykMsg* cause = words.next();
     for (; !cause && !words.key().empty(); cause = words.next()) {
       std::unique_ptr<FynPostingList> list;
-      cause = database_.index().postings(words.value(), nullptr, list);
-      if (!cause) cause = list->seek(FynDocumentWalk::highest);
-      for (; !cause && list->document() > 0; cause = list->seek(list->document() - 1)) {
+      if ((cause = database_.index().postings(words.value(), nullptr, list))) break;
+      auto wanted = std::ranges::lower_bound(documents, list->value().first.doc, std::greater<>());
+      while (wanted != documents.end() && *wanted >= list->value().last.doc) {
+        if ((cause = list->seek(*wanted))) return cause;
+        const std::int32_t docid = list->document();
+        // Those between them have no such word.
+        const auto most = std::min<std::ptrdiff_t>(*wanted - docid, documents.end() - wanted);
+        wanted = std::lower_bound(wanted, wanted + most, docid, std::greater<>());
+        if (wanted == documents.end() || *wanted != docid) continue;
         std::int32_t count = 0;
-        if ((cause = list->count(field, std::numeric_limits<std::int32_t>::max(), count))) break;
-        if (count > 0) keyLengths_[list->document()] += count;
+        if ((cause = list->count(field, std::numeric_limits<std::int32_t>::max(), count))) return cause;
+        if (count > 0) keyLengths_[docid] += count;
+        ++wanted;
       }
-      if (cause) return cause;
     }
     return cause;
   }
@@ -216,10 +232,14 @@ class KeyedDocuments {
   bool findWordless(std::vector<Stored>& found) {
     FynLocations& all = database_.locations();
     if (!wordless_) {
-      if (!FynSucceeds([&] { return readKeyLengths(); })) return false;
-      wordless_.emplace();
+      std::vector<std::int32_t> documents;
       for (std::int32_t docid = all.first(); docid > 0; docid = docid < all.last() ? all.step(docid, 1) : 0) {
-        if (!knowsFields_ || !keyLengths_.contains(docid)) read(docid, *wordless_);
+        documents.push_back(docid);
+      }
+      if (knowsFields_ && !FynSucceeds([&] { return readKeyLengths(documents); })) return false;
+      wordless_.emplace();
+      for (const std::int32_t docid : documents) {
+        if (!knowsFields_ || keyLengths_[docid] == 0) read(docid, *wordless_);
       }
       // Nobody can tell whether the others have a key at all.
       std::erase_if(*wordless_,
@@ -242,11 +262,12 @@ class KeyedDocuments {
         found, [&](const Stored& stored) { return isOther(stored) && !(knowsFields_ && stored.isEdited()); });
     const bool isOne = found.size() == 1 && !isOther(found[0]);
     if (isOne || !knowsFields_ || std::ranges::none_of(found, &Stored::isEdited)) return true;
-    if (!FynSucceeds([&] { return readKeyLengths(); })) return false;
-    std::erase_if(found, [&](const Stored& stored) {
-      const auto known = keyLengths_.find(stored.docid);
-      return (known == keyLengths_.end() ? 0 : known->second) != length;
-    });
+    std::vector<std::int32_t> documents;
+    // The keys of all others in the file will be asked for, too.
+    if (keyLengths_.empty() && start_ == 0) findStored(documents);
+    for (const Stored& stored : found) documents.push_back(stored.docid);
+    if (!FynSucceeds([&] { return readKeyLengths(std::move(documents)); })) return false;
+    std::erase_if(found, [&](const Stored& stored) { return keyLengths_[stored.docid] != length; });
     // A stop word makes no difference there. Surest is a text with the key where no file is read again, then
     // one where it is, and then any that is read again.
     const auto doubtOf = [&isOther](const Stored& stored) {
@@ -269,7 +290,7 @@ class KeyedDocuments {
   // The smallest index doesn't know in which field a word stands.
   const bool knowsFields_ = database_.schema().indexSize() != FynMemoryIndexer::tiny;
   // These are read when they are needed.
-  std::unordered_map<std::int32_t, std::int32_t> keyLengths_;  // in words, where there are any
+  std::unordered_map<std::int32_t, std::int32_t> keyLengths_;  // in words
   std::optional<std::vector<Stored>> wordless_;                // the documents without
 };
 

@@ -1,4 +1,5 @@
 // Files that are exported again and again, and loaded by the keys of their documents.
+#include <ctime>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <string>
@@ -124,6 +125,30 @@ TEST_F(KeyedDocuments, MayHaveKeysOfStopWords) {
     EXPECT_EQ(find(sea, "finch") + find(sea, "heron"), "");
     EXPECT_EQ(sSearchDB(sea, "raven or eagle", 0), 2);
   }
+}
+
+// Whatever else there is: other letters stand at their places each time.
+TEST_F(KeyedDocuments, MoveInASmallFileInTime) {
+  sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
+  std::string text, many, few = document("Moby", "whale");
+  for (int word = 0; word < 200; ++word) text += "word" + std::to_string(word) + " ";
+  for (int i = 0; i < 5'000; ++i) many += document("key" + std::to_string(i), text);
+  write("many.txt", many);
+  write("few.txt", few);
+  const auto measure = [sea](const char* file) {
+    const std::clock_t begin = std::clock();
+    EXPECT_EQ(load(sea, file), 1) << messages();
+    return std::clock() - begin;
+  };
+  const std::clock_t loaded = measure("many.txt");
+  std::clock_t moved = measure("few.txt");
+  for (int i = 0; i < 20; ++i) {
+    few = document("new" + std::to_string(i), "squid") + few;
+    write("few.txt", few);
+    moved += measure("few.txt");
+  }
+  EXPECT_LT(moved, loaded);
+  EXPECT_EQ(sNumDLDB(sea), 5'021);
 }
 
 TEST_F(KeyedDocuments, JoinAContainer) {
