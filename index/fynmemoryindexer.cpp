@@ -251,7 +251,7 @@ VykMsg* FynMemoryIndexer::flush() {
   // A look at the lists of few words takes less time than the way through the dictionary.
   if (runs_.empty() && table_.wordCount() < index_.numWords() / 16) {
     fed = table_.keys();
-    if (VykMsg* cause = removals.expect(fed)) return cause;
+    removals.expect(fed);
   }
   std::vector<FynWordSource*> sources = lastRuns(runs_.size());
   sources.insert(sources.begin(), &table_);
@@ -274,6 +274,10 @@ VykMsg* FynMemoryIndexer::flush() {
       rest.lookFor(left, std::move(fed), missing.first);
     }
     if (VykMsg* cause = writeIndex(rest, wordCount, missing)) return cause;
+  }
+  // Old texts may have had words that were not fed.
+  if (removals.goOn()) {
+    if (VykMsg* cause = writeIndex(removals, wordCount, missing)) return cause;
   }
   runs_.clear();
   index_.addToTotal(-removals.removedLength());

@@ -24,24 +24,17 @@ FynStoredRemovals::FynStoredRemovals(FynInvFile& index, FynInterrupt* interrupt,
   isAtEnd_ = lengths_.empty();
 }
 
-VykMsg* FynStoredRemovals::expect(std::vector<std::string> words) {
-  if (documents_.empty() || words.empty()) return nullptr;
-  FynStoredRemovals trial(index_, interrupt_, {}, documents_);
-  trial.words_ = std::move(words);
-  std::int64_t found = 0;
-  while (true) {
-    if (VykMsg* message = trial.nextWord()) return message;
-    if (trial.key().empty()) break;
-    const bool isWord = trial.key() > FynInvFile::listKey(255);
-    const posting* p;
-    VykMsg* message = trial.next(p);
-    for (; !message && p; message = trial.next(p)) found += isWord;
-    if (message) return message;
-  }
-  if (!trial.knowsLengths()) return nullptr;
-  missing_ = trial.removedLength_;
-  if (found == missing_) words_ = std::move(trial.words_);
-  return nullptr;
+void FynStoredRemovals::expect(std::vector<std::string> words) {
+  words_ = std::move(words);
+  areOthersLeft_ = true;
+  missing_ = 0;
+}
+
+bool FynStoredRemovals::goOn() {
+  if (!knowsLengths()) missing_ = -1;
+  isAtEnd_ = !areOthersLeft_ || documents_.empty() || missing_ == 0;
+  areOthersLeft_ = false;
+  return !isAtEnd_;
 }
 
 void FynStoredRemovals::lookFor(std::int64_t missing, std::vector<std::string> words,
@@ -74,7 +67,7 @@ VykMsg* FynStoredRemovals::nextValue(std::string_view& value) {
     return index_.find(word_, value);
   }
   const bool hasWords = nextWord_ < words_.size();
-  isAtEnd_ = documents_.empty() || missing_ == 0 || (missing_ < 0 && !words_.empty() && !hasWords);
+  isAtEnd_ = documents_.empty() || (areOthersLeft_ ? !hasWords : missing_ == 0);
   if (isAtEnd_) return nullptr;
   if (hasWords) {
     word_ = words_[nextWord_++];
@@ -86,7 +79,7 @@ VykMsg* FynStoredRemovals::nextValue(std::string_view& value) {
     message = dictionary_.next();
   }
   word_ = dictionary_.key();
-  value = dictionary_.value();
+  value = std::ranges::binary_search(words_, word_) ? std::string_view() : dictionary_.value();
   isAtEnd_ = word_.empty();
   return message;
 }
@@ -118,8 +111,12 @@ VykMsg* FynStoredRemovals::nextDocument() {
     ++wanted_;
     if (VykMsg* message = list_->places(FynFieldSet().set(), places_)) return message;
     if (word_ == FynInvFile::listKey(0)) {
-      removedLength_ += places_.front().position;
-      knownLengths_ += places_.front().position != 1;
+      const std::int32_t length = places_.front().position;
+      removedLength_ += length;
+      knownLengths_ += length != 1;
+      if (areOthersLeft_ && std::ranges::binary_search(documents_, found_.doc, std::greater<>())) {
+        missing_ += length;
+      }
     }
     if (missing_ > 0 && word_ > FynInvFile::listKey(255)) {
       missing_ -= std::min(missing_, static_cast<std::int64_t>(places_.size()));

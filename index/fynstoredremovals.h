@@ -20,9 +20,10 @@ class FynStoredRemovals final : public FynWordSource {
   FynStoredRemovals(FynInvFile& index, FynInterrupt* interrupt, std::vector<std::int32_t> lengths,
                     std::vector<std::int32_t> documents);
 
-  // Looks into the lists of these words first, such as those of the new text: where all of the old one is
-  // there, the rest of the dictionary is left alone.
-  VykMsg* expect(std::vector<std::string> words);
+  // Looks only for these words at first, which are in order, such as those of the new text.
+  void expect(std::vector<std::string> words);
+  // Behind them: whether the documents may have had others. Then these follow.
+  bool goOn();
   // Just so many postings of the documents are left, most likely of these words, or of one that begins as
   // `similar` does. So the words don't come in their order, and only up to the last posting.
   void lookFor(std::int64_t missing, std::vector<std::string> words, const std::string& similar);
@@ -48,10 +49,11 @@ class FynStoredRemovals final : public FynWordSource {
   std::int64_t removedLength_ = 0;
   std::size_t knownLengths_ = 0;
   std::int64_t missing_ = -1;       // postings of `documents_` that were not found yet; -1: who knows
-  std::vector<std::string> words_;  // these come before the dictionary, or in its place
+  std::vector<std::string> words_;  // these come before the dictionary
   std::vector<std::string>::size_type nextWord_ = 0;
   FynIndexWords dictionary_;
-  bool isStartLeft_ = false;  // the way through it began further on
+  bool areOthersLeft_ = false;  // until `goOn`
+  bool isStartLeft_ = false;    // the way through it began further on
 
   std::unique_ptr<FynPostingList> list_;
   std::vector<std::int32_t>::const_iterator wanted_, wantedEnd_;
