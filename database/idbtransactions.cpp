@@ -87,7 +87,8 @@ bool iDB::endStructures() {
 
 bool iDB::flushIndexer() {
   ++indexState_;
-  VykMsg* cause = documents_->indexer ? documents_->indexer->flush() : nullptr;
+  VykMsg* cause = open_->files.leaveReplaced();
+  if (!cause && documents_->indexer) cause = documents_->indexer->flush();
   VykReportTrouble(cause);
   return !cause;
 }

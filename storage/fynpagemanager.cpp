@@ -186,10 +186,12 @@ VykMsg* FynPageManager::saveFileHeader(const FynPageManagerHeader& header) {
   return nullptr;
 }
 
-VykMsg* FynPageManager::writeInteropHeader(const FynPageId& page, FynInteropState state) {
-  buffer_.resize(interop_.storedSize());
+VykMsg* FynPageManager::writeShadow(const FynPageId& page, const FynCommit& commit) {
+  FynPageManagerInteropHeader shadow = interop_;
+  shadow.commit = shadowCommit_ = commit;
+  buffer_.resize(shadow.storedSize());
   FynPackedBuffer buffer(buffer_);
-  interop_.storeOn(buffer, state);
+  shadow.storeOn(buffer, FynInteropState::running);
   VykMsg* cause = file_->write(page.offset, buffer_.data(), buffer_.size());
   return cause ? VykError(cause, ISS_PGMNGR_FILE_WRITE_FAILURE, name_) : nullptr;
 }

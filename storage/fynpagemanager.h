@@ -170,7 +170,7 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* refreshHeaders();
   [[nodiscard]] VykMsg* writeFileHeader(const FynPageManagerHeader& header);
   [[nodiscard]] VykMsg* saveFileHeader(const FynPageManagerHeader& header);
-  [[nodiscard]] VykMsg* writeInteropHeader(const FynPageId& page, FynInteropState state);
+  [[nodiscard]] VykMsg* writeShadow(const FynPageId& page, const FynCommit& commit);
   [[nodiscard]] VykMsg* checkPage(const FynPageId& page) const;
   [[nodiscard]] VykMsg* checkBytes(const FynPageId& page, std::uint32_t offset, std::uint32_t length) const;
 
@@ -230,6 +230,7 @@ class FynPageManager : public FynRoot {
   pid_t process_ = 0;                  // that runs the transaction
   std::uint32_t mark_ = 0;             // the state that others know to be read here
   bool keyPageMoved_ = false;          // to a page of this transaction
+  FynCommit shadowCommit_;             // that the shadow page bears
   FynCommit syncedCommit_;             // the last commit that is known to be on the disk
   VykFileOffset logicalEnd_;           // of the last page
   VykFileOffset physicalLength_;       // of the file

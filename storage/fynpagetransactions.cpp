@@ -10,6 +10,9 @@
 //                state in the shadow page := committed                       wait
 //   commit       file header: interop header page := shadow page             wait
 //
+// From the start on the shadow page bears a commit that no other has. By it the writer knows his file from a
+// backup that was copied over it.
+//
 // When the last commit was another writer's, the start writes the file header again and waits once more: that
 // writer may have been killed before its commit was on the disk, and the pages that it gave up are not free
 // until then. Nor is a wait that failed made good by the next one: the system forgets what it could not
@@ -71,7 +74,9 @@ FynTransResult FynPageManager::start(FynMode mode) {
 
 bool FynPageManager::isInPlace() {
   FynPageManagerHeader now;
-  return isNamed() && !readFileHeader(now) && now == header_;
+  FynPageManagerInteropHeader shadow;
+  return isNamed() && !readFileHeader(now) && now == header_ &&
+         !readInteropHeader(now, now.shadowPage, shadow) && shadow.commit == shadowCommit_;
 }
 
 void FynPageManager::endTransaction() {
@@ -143,7 +148,7 @@ VykMsg* FynPageManager::startShadow() {
   if (VykMsg* cause = allocate(header_.interopLength, header.shadowPage)) {
     return VykError(cause, ISS_PGMNGR_PAGE_ALLOC_FAILURE, header_.interopLength, name_);
   }
-  if (VykMsg* cause = writeInteropHeader(header.shadowPage, FynInteropState::running)) return cause;
+  if (VykMsg* cause = writeShadow(header.shadowPage, nextCommit())) return cause;
   if (VykMsg* cause = file_->flush()) return cause;
   header_ = header;
   return writeFileHeader(header_);
@@ -182,7 +187,7 @@ VykMsg* FynPageManager::prepareCommit(const FynCommit& commit) {
 
   interop_.commit = commit == FynCommit() ? nextCommit() : commit;
   interop_.committedLength = logicalEnd_;
-  VykMsg* cause = writeInteropHeader(header_.shadowPage, FynInteropState::running);
+  VykMsg* cause = writeShadow(header_.shadowPage, interop_.commit);
   if (!cause) cause = file_->flush();
   if (!cause) cause = markReady(header_.shadowPage);
   if (!cause) cause = file_->flush();
@@ -196,8 +201,6 @@ VykMsg* FynPageManager::commit() {
   // The room that the last growth left. Once the transaction has ended the next writer may already use it.
   static_cast<void>(cutFile(logicalEnd_));
   if (VykMsg* cause = promoteShadow(header_, interop_.commit)) {
-    // Others may have seen it all the same: what `abort` goes back to must look like another commit.
-    header_.lastCommit = {interop_.commit.time + 1, interop_.commit.number};
     return VykError(cause, ISS_PGMNGR_SAVE_SHADOW_HEADER, name_);
   }
   std::swap(unread_, free_);
@@ -247,6 +250,16 @@ VykMsg* FynPageManager::abort() {
     return nullptr;
   }
   pool_.reset();
+  FynPageManagerHeader now;
+  if (VykMsg* cause = readFileHeader(now)) return VykError(cause, ISS_PGMNGR_RECOVER_FAILURE, name_);
+  if (now.lastCommit != header_.lastCommit) {
+    if (now.lastCommit != interop_.commit) {  // a backup that others have copied over the file is theirs
+      forgetTransaction();
+      return nullptr;
+    }
+    // Others may have seen the commit that failed: what this goes back to must look like another one.
+    header_.lastCommit = {interop_.commit.time + 1, interop_.commit.number};
+  }
   if (VykMsg* cause = dropShadow()) return VykError(cause, ISS_PGMNGR_RECOVER_FAILURE, name_);
   if (VykMsg* cause = refreshHeaders()) return VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_);
   VykMsg* cause = cutFile(interop_.committedLength);

@@ -344,11 +344,11 @@ VykMsg* FynStorageFiles::commit() {
   return nullptr;
 }
 
-// What others have put in the place of a file is theirs: nothing more is written there.
 VykMsg* FynStorageFiles::leaveReplaced() {
+  if (mode_ != fynWrite || isNew_) return nullptr;
   bool isReplaced = false;
   for (const auto& file : files_) {
-    if (isNew_ || file->isInPlace()) continue;
+    if (file->isInPlace()) continue;
     file->leave();
     isReplaced = true;
   }

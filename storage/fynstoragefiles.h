@@ -72,6 +72,9 @@ class FynStorageFiles {
   // After a failure only the abort is left. Both fail when others have replaced or removed a file meanwhile.
   [[nodiscard]] VykMsg* readyCommit();
   [[nodiscard]] VykMsg* commit();
+  // Both begin with this, and it is to be asked before much is written: it fails when others have replaced a
+  // file or copied a backup over it, and from then on nothing is written there.
+  [[nodiscard]] VykMsg* leaveReplaced();
   // Once one of several files is committed there is only forward: then this fails, and the next start
   // finishes the commit.
   [[nodiscard]] VykMsg* abort();
@@ -99,7 +102,6 @@ class FynStorageFiles {
   void endTransaction();
   void leaveToParent();
   [[nodiscard]] VykMsg* abortAll();
-  [[nodiscard]] VykMsg* leaveReplaced();
   FynCommit seenCommit() const { return files_.empty() ? FynCommit() : files_.front()->seenCommit(); }
   bool agree() const;
   FynTransResult refuse(VykMsg* cause, std::int32_t number, const VykString& name) const;

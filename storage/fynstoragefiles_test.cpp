@@ -344,6 +344,49 @@ TEST(StorageFiles, RefuseTheFileOfAnotherCommitAtTheSameTime) {
   }
 }
 
+// At any step of a transaction, however it ends. The backup holds the last commit or the one before it, and
+// was copied while nobody wrote or in a transaction that was aborted.
+TEST(StorageFiles, LeaveABackupAloneThatWasCopiedOverThem) {
+  const Silence silence;
+  enum Step { started, changed, ready };
+  enum End { aborted, committed, killed };
+  for (unsigned n = 0; n < 36; ++n) {
+    const bool isOld = n % 2, isOfWriter = n / 2 % 2;
+    const Step step = Step(n / 4 % 3);
+    const End end = End(n / 12);
+    SCOPED_TRACE(testing::Message() << "old " << isOld << ", of a writer " << isOfWriter << ", step " << step
+                                    << ", end " << end);
+    SimulatedDisk disk;
+    Database database("sea");
+    ASSERT_EQ(database.create(1), nullptr);
+    ASSERT_EQ(database.change(2), nullptr);
+    ASSERT_EQ(database.files.start(isOfWriter ? fynWrite : fynRead), qoTransSuccess);
+    const SimulatedDisk::Files backup = disk.files();
+    ASSERT_EQ(database.files.abort(), nullptr);
+    ASSERT_EQ(isOld ? database.change(3) : nullptr, nullptr);
+
+    ASSERT_EQ(database.files.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(step >= changed ? database.write(4) : nullptr, nullptr);
+    ASSERT_EQ(step >= ready ? database.files.readyCommit() : nullptr, nullptr);
+    for (const auto& [name, content] : backup) disk[name] = content;
+    if (end == committed) {
+      const VykMsg* cause = step >= ready ? database.files.commit() : database.files.readyCommit();
+      EXPECT_EQ(VykResultCode(cause), ISS_FILES_REPLACED);
+    }
+    if (end == killed) {
+      disk.replaceFiles(disk.files());  // what is open belongs to the old ones
+    } else {
+      EXPECT_EQ(database.files.abort(), nullptr);
+      EXPECT_EQ(database.read(), 2U);
+    }
+    Database other("sea");
+    ASSERT_EQ(other.open(), nullptr);
+    EXPECT_EQ(other.read(), 2U);
+    EXPECT_EQ(other.change(5), nullptr);
+    EXPECT_EQ(other.read(), 5U);
+  }
+}
+
 // Their commits have no more in common than the time.
 TEST(StorageFiles, GoOnWithThoseOfEarlierVersions) {
   const SimulatedDisk disk;

@@ -150,6 +150,9 @@ TEST_F(ApplicationsTest, GoBackToABackup) {
   EXPECT_EQ(std::system((in + "cp backup/* .").c_str()), 0);
   EXPECT_EQ(find(sea, "whale"), "1");
   add(sea, {"one.txt"});
+  EXPECT_EQ(backUp(sea, (in + "cp backup/* .").c_str()), 1);
+  EXPECT_EQ(find(sea, "whale"), "1");
+  add(sea, {"one.txt"});
   EXPECT_EQ(find(sea, "whale"), "1 2");
   EXPECT_EQ(sVerifyDB(sea, sVerifyPostings, nullptr, 0, 1), 0) << messages();
 }

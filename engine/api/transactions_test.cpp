@@ -57,6 +57,27 @@ TEST_F(ApiDatabaseTest, SaysWhenItsChangesWentWithTheFiles) {
   }
 }
 
+// Many pages that the backup uses have become free for the transaction.
+TEST_F(ApiDatabaseTest, WritesNothingIntoABackupThatWasCopiedOverTheFile) {
+  std::string words;
+  for (int i = 0; i < 10000; ++i) words += "w" + std::to_string(i) + (i % 10 == 0 ? "\n" : " ");
+  write("one.txt", words);
+  sDatabase* sea = make("sea");
+  std::string backup;
+  for (int i = 0; i < 6; ++i) {
+    if (i == 4) backup = directory_.read("sea.db");
+    add(sea, {"one.txt"});
+  }
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  EXPECT_EQ(sAddFileDB(transaction, "one.txt"), 1);
+  write("sea.db", backup);
+  EXPECT_EQ(sProcessTransDB(transaction), 0);
+  EXPECT_EQ(sAbortTransDB(transaction), 1);
+  EXPECT_TRUE(directory_.read("sea.db") == backup);
+  EXPECT_EQ(find(sea, "w9"), "1 2 3 4");
+}
+
 // What a client chooses for itself ends with it. Options are stored by the commit that follows them.
 TEST_F(ApiDatabaseTest, StoresOptionsAndNoPreferencesOfClients) {
   write("one.txt", "white whales\n");
