@@ -312,6 +312,27 @@ TEST_F(StorageFilesOnDisk, RefuseFilesFromDifferentCopies) {
   EXPECT_FALSE(isLocked());
 }
 
+TEST_F(StorageFilesOnDisk, FollowABackupThatTakesTheirPlacesWhileTheyAreOpened) {
+  ASSERT_EQ(Database(path).create(1), nullptr);
+  std::filesystem::create_directory(directory.path("backup"));
+  for (const FynMode mode : {fynRead, fynWrite}) {
+    for (const char* suffix : Database::suffixes) {
+      std::filesystem::copy(path + suffix, directory.path("backup/base") + suffix);
+    }
+    Database changed(path), database(path);
+    ASSERT_EQ(changed.open(), nullptr);
+    ASSERT_EQ(changed.change(2), nullptr);
+    const auto bringBack = [&](const char* suffix) {
+      std::filesystem::rename(directory.path("backup/base") + suffix, path + suffix);
+    };
+    bringBack(".db");
+    ASSERT_EQ(database.open(mode), nullptr);
+    bringBack(".one");
+    bringBack(".two");
+    EXPECT_EQ(database.read(), 1U);
+  }
+}
+
 // Commits that run ahead of the clock get the same times again when a backup is brought back.
 TEST(StorageFiles, RefuseTheFileOfAnotherCommitAtTheSameTime) {
   const Silence silence;
