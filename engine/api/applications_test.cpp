@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <pthread.h>
 #include <sstream>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "engine/api/testing/apitest.h"
@@ -65,6 +66,11 @@ int backUp(sDatabase* database, const char* command) {
   const int isDone = transaction && system(command) == 0;
   sAbortTransDB(transaction);
   return isDone;
+}
+
+/* Brings back what backUp(letters, "cp letters.db letters.bak") has copied. */
+int bringBack(sDatabase* letters) {
+  return backUp(letters, "cp letters.bak letters.new && mv letters.new letters.db");
 }
 
 class ApplicationsTest : public ApiDatabaseTest {
@@ -155,6 +161,40 @@ TEST_F(ApplicationsTest, GoBackToABackup) {
   add(sea, {"one.txt"});
   EXPECT_EQ(find(sea, "whale"), "1 2");
   EXPECT_EQ(sVerifyDB(sea, sVerifyPostings, nullptr, 0, 1), 0) << messages();
+}
+
+TEST_F(ApplicationsTest, GoBackWhileOthersRead) {
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(directory_.path());
+  write("one.txt", "white whale\n");
+  sDatabase* letters = make("letters");
+  add(letters, {"one.txt"});
+  EXPECT_EQ(backUp(letters, "cp letters.db letters.bak"), 1);
+  const pid_t reader = ::fork();
+  if (reader == 0) {
+    ::alarm(60);  // a test that fails leaves nobody behind
+    sEnvironment* environment = sInit(FYN_RESOURCES, nullptr, directory_.path().c_str(), &client_);
+    sDBSTATtag status{};
+    EXPECT_EQ(sAddDBL(environment, "letters", directory_.path("letters").c_str(), nullptr), 1);
+    EXPECT_EQ(sOpenDB(environment, "letters", nullptr, 1, &status), 1);
+    while (!HasFailure() && access("end", F_OK) != 0) {
+      EXPECT_GE(sSearchDB(status.handle, "whale", 1), 1) << messages();
+    }
+    if (!HasFailure()) add(status.handle, {"one.txt"});
+    ::_exit(HasFailure());
+  }
+  for (int i = 0; i < 20; ++i) {
+    add(letters, {"one.txt"});
+    EXPECT_EQ(find(letters, "whale"), "1 2");
+    EXPECT_EQ(bringBack(letters), 1);
+    EXPECT_EQ(find(letters, "whale"), "1");
+  }
+  write("end", "");
+  int status = 0;
+  EXPECT_EQ(::waitpid(reader, &status, 0), reader);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(find(letters, "whale"), "1 2");
+  std::filesystem::current_path(before);
 }
 
 }  // namespace
