@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "platform/fynhost.h"
 #include "platform/fynpackedbuffer.h"
@@ -137,10 +138,11 @@ void FynInvFile::addToTotal(std::int64_t count) {
 VykMsg* FynInvFile::loadLists() {
   if (listsBlock_.size() > 0 || listsPage_.isNull()) return nullptr;
   const std::uint32_t size = std::min(listsPage_.size, FynBTreePage::maxSize);
-  VykMsg* message = postings_.get(listsPage_, 0, listsBlock_.room(size), size);
-  if (!message && !(listsBlock_.restore() && listsBlock_.isSorted())) message = VykError(QE2_BAD_DATA);
-  if (message) listsBlock_.reset(0);
-  return message;
+  FynBTreePage block;
+  if (VykMsg* message = postings_.get(listsPage_, 0, block.room(size), size)) return message;
+  if (!block.restore() || !block.isSorted()) return VykError(QE2_BAD_DATA);
+  listsBlock_ = std::move(block);
+  return nullptr;
 }
 
 VykMsg* FynInvFile::storeList(std::string_view list, std::string_view value) {

@@ -83,6 +83,26 @@ TEST_F(ApiDatabaseTest, GoesOnWhenThereIsMemoryAgain) {
   EXPECT_EQ(sVerifyDB(sea, sVerifyPostings, nullptr, 0, 1), 0) << messages();
 }
 
+// Whatever it hits, the next search finds the same.
+TEST_F(ApiDatabaseTest, SearchesWhenThereIsMemoryAgain) {
+  write("letter", "The white whale\n");
+  sDatabase* sea = make("sea");
+  add(sea, {"letter"});
+  for (const bool all : {false, true}) {
+    refusesAll = all;
+    for (long n = 0, unused = 0; unused <= 0; ++n) {
+      // A backup takes the place of the open file.
+      write("copy", directory_.read("sea.db"));
+      std::filesystem::rename(directory_.path("copy"), directory_.path("sea.db"));
+      left = n;
+      sSearchDB(sea, "whale", 1);
+      unused = std::exchange(left, -1);
+      messages();
+      ASSERT_EQ(sSearchDB(sea, "whale", 1), 1) << n << messages();
+    }
+  }
+}
+
 // In little room, where lines come in pieces.
 TEST_F(ApiDatabaseTest, ShowsEachLineWhenThereIsMemoryAgain) {
   std::string text;
