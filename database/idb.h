@@ -226,7 +226,8 @@ class iDB : public FynDatabaseInfo {
   bool fail(std::unique_ptr<Documents> documents, VykMsg* cause, std::int32_t number);
 
   bool reopen();
-  // Now other files are open, or another user has them: nothing that was made before may stay.
+  // Now other files are open, or another user has them: nothing that was made before may stay. Without memory
+  // for what is new all of it does.
   virtual void reopened() {}
   FynTransResult startFiles(FynMode mode);
   bool startStructures(FynMode mode, bool reload);

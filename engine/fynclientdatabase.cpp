@@ -42,20 +42,27 @@ bool FynClientDatabase::create(const FynSchemaElt& settings, const char* passwor
 }
 
 void FynClientDatabase::openCompanions() {
-  searcher_ = std::make_shared<FynSearcher>(*this, environment_.history());
-  VykReportWarning(searcher_->openThesaurus());
-  VykReportWarning(openHeaders());
+  const auto searcher = std::make_shared<FynSearcher>(*this, environment_.history());
+  VykReportWarning(searcher->openThesaurus());
+  std::unique_ptr<FynDocHeaderSource> headers;
+  VykReportWarning(openHeaders(headers));
+  Session begun;
   const VykString contents = path() + ".hir";
-  if (!VykFileExists(contents.c_str()) && !session.hierarchy.open(contents, givenPath() + ".hir"))
+  if (!VykFileExists(contents.c_str()) && !begun.hierarchy.open(contents, givenPath() + ".hir"))
     handler().internal(2852, contents);
+
+  release();
+  searcher_ = searcher;
+  headers_ = std::move(headers);
+  session = std::move(begun);
 }
 
-VykMsg* FynClientDatabase::openHeaders() {
+VykMsg* FynClientDatabase::openHeaders(std::unique_ptr<FynDocHeaderSource>& headers) {
   const FynSchemaElt setting = schema().value(SCHEMA_KEY_HitList);
   if (setting.isEmpty()) return VykError(FYN_NOHITLIST, name());
   const VykString file = setting.at(2).string();
-  headers_ = FynDocHeaderSource::MakeInstance(*this, setting.at(1).number(), file);
-  return headers_ ? nullptr : VykError(FYN_NOCREATEHITLIST, name(), file);
+  headers = FynDocHeaderSource::MakeInstance(*this, setting.at(1).number(), file);
+  return headers ? nullptr : VykError(FYN_NOCREATEHITLIST, name(), file);
 }
 
 void FynClientDatabase::release() {
@@ -65,11 +72,6 @@ void FynClientDatabase::release() {
   headers_.reset();
   session = {};
   searcher_.reset();
-}
-
-void FynClientDatabase::reopened() {
-  release();
-  openCompanions();
 }
 
 bool FynClientDatabase::close() {

@@ -75,11 +75,11 @@ class FynClientDatabase final : public iDB {
   } session;
 
  private:
-  // Files beside the database, which works without them.
+  // Files beside the database, which works without them. Until they are open nothing of the old ones goes.
   void openCompanions();
+  VykMsg* openHeaders(std::unique_ptr<FynDocHeaderSource>& headers);
   void release();
-  void reopened() override;
-  VykMsg* openHeaders();
+  void reopened() override { openCompanions(); }
 
   bool applyDomain(FynDynArrayPointer& hits) const;
   void replaceHits(VykPointer<FynHitList> hits);

@@ -83,7 +83,7 @@ TEST_F(ApiDatabaseTest, GoesOnWhenThereIsMemoryAgain) {
   EXPECT_EQ(sVerifyDB(sea, sVerifyPostings, nullptr, 0, 1), 0) << messages();
 }
 
-// Whatever it hits, the next search finds the same.
+// Whatever it hits, the next search finds the same, and its words in a text.
 TEST_F(ApiDatabaseTest, SearchesWhenThereIsMemoryAgain) {
   write("letter", "The white whale\n");
   sDatabase* sea = make("sea");
@@ -98,6 +98,8 @@ TEST_F(ApiDatabaseTest, SearchesWhenThereIsMemoryAgain) {
       sSearchDB(sea, "whale", 1);
       unused = std::exchange(left, -1);
       messages();
+      int start = 0, end = 0;
+      sHighLightDB(sea, "whale", &start, &end);
       ASSERT_EQ(sSearchDB(sea, "whale", 1), 1) << n << messages();
     }
   }
