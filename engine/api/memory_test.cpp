@@ -31,6 +31,12 @@ extern "C" void* malloc(std::size_t size) noexcept {
 
 namespace {
 
+// Each request of the library's allocator reaches the one above.
+class WithoutPools : public ApiDatabaseTest {
+ protected:
+  WithoutPools() : ApiDatabaseTest({{poolSizesLine, "0"}}) {}
+};
+
 // The sanitizers have an allocator of their own, which tells nothing: there it checks less.
 TEST_F(ApiDatabaseTest, KeepsNothingOfSearchesInClosedDatabases) {
   std::string text;
@@ -84,9 +90,9 @@ TEST_F(ApiDatabaseTest, GoesOnWhenThereIsMemoryAgain) {
 }
 
 // Whatever it hits, the next search finds the same, and its words in a text.
-TEST_F(ApiDatabaseTest, SearchesWhenThereIsMemoryAgain) {
+TEST_F(WithoutPools, SearchesWhenThereIsMemoryAgain) {
   write("letter", "The white whale\n");
-  sDatabase* sea = make("sea");
+  sDatabase* sea = make("sea", "text (DS)\nFieldList = letter text\n");
   add(sea, {"letter"});
   for (const bool all : {false, true}) {
     refusesAll = all;
@@ -100,7 +106,7 @@ TEST_F(ApiDatabaseTest, SearchesWhenThereIsMemoryAgain) {
       messages();
       int start = 0, end = 0;
       sHighLightDB(sea, "whale", &start, &end);
-      ASSERT_EQ(sSearchDB(sea, "whale", 1), 1) << n << messages();
+      ASSERT_EQ(sSearchDB(sea, "whale @letter", 1), 1) << n << messages();
     }
   }
 }

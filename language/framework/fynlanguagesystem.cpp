@@ -1,6 +1,7 @@
 #include "language/framework/fynlanguagesystem.h"
 
 #include <algorithm>
+#include <new>
 
 #include "platform/vykerrorprocessor.h"
 
@@ -14,7 +15,10 @@ VykMsg* FynLanguageSystem::canonize(VykString& text) {
 
 VykString FynLanguageSystem::canonicalName(const VykString& name) {
   VykString canonical(name);
-  if (VykMsg* message = canonize(canonical)) VykReportWarning(message);
+  VykMsg* message = canonize(canonical);
+  // Whoever keeps the name as it is would never find it again.
+  if (VykResultCode(message) == VYK_MEMORY) throw std::bad_alloc();
+  VykReportWarning(message);
   return canonical;
 }
 

@@ -1,6 +1,7 @@
 #include "query/language/fynqueryparser.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "platform/fynhost.h"
@@ -91,7 +92,10 @@ FynQueryParser::FynQueryParser(FynLanguageSystem& languageSystem, const FynSchem
 
 void FynQueryParser::addOperator(const VykString& word, std::int32_t code) {
   Tokens tokens;
-  VykReportTrouble(scan(word, highlightingAllWords, tokens));
+  VykMsg* cause = scan(word, highlightingAllWords, tokens);
+  // Without one of its operators a database would misread queries until it is closed.
+  if (VykResultCode(cause) == VYK_MEMORY) throw std::bad_alloc();
+  VykReportTrouble(cause);
   if (tokens.empty()) return;
   Operator& added = operators_.emplace_back(Operator{{}, code});
   for (FynQueryToken& token : tokens) {
