@@ -94,19 +94,24 @@ TEST_F(WithoutPools, SearchesWhenThereIsMemoryAgain) {
   write("letter", "The white whale\n");
   sDatabase* sea = make("sea", "text (DS)\nFieldList = letter text\n");
   add(sea, {"letter"});
-  for (const bool all : {false, true}) {
-    refusesAll = all;
-    for (long n = 0, unused = 0; unused <= 0; ++n) {
-      // A backup takes the place of the open file.
-      write("copy", directory_.read("sea.db"));
-      std::filesystem::rename(directory_.path("copy"), directory_.path("sea.db"));
-      left = n;
-      sSearchDB(sea, "whale", 1);
-      unused = std::exchange(left, -1);
-      messages();
-      int start = 0, end = 0;
-      sHighLightDB(sea, "whale", &start, &end);
-      ASSERT_EQ(sSearchDB(sea, "whale @letter", 1), 1) << n << messages();
+  for (const bool isReplaced : {true, false}) {
+    for (const bool all : {false, true}) {
+      refusesAll = all;
+      for (long n = 0, unused = 0; unused <= 0; ++n) {
+        if (isReplaced) {  // a backup takes the place of the open file
+          write("copy", directory_.read("sea.db"));
+          std::filesystem::rename(directory_.path("copy"), directory_.path("sea.db"));
+        } else {
+          sSetOptDB(sea, "DISPLAY:ALL");
+        }
+        left = n;
+        sSearchDB(sea, "whale", 1);
+        unused = std::exchange(left, -1);
+        messages();
+        int start = 0, end = 0;
+        sHighLightDB(sea, "whale", &start, &end);
+        ASSERT_EQ(sSearchDB(sea, "whale @letter", 1), 1) << n << messages();
+      }
     }
   }
 }

@@ -108,7 +108,6 @@ void FynQueryParser::addOperator(const VykString& word, std::int32_t code) {
 
 void FynQueryParser::loadFieldNames() {
   fieldNames_.clear();
-  fieldChanges_ = schema_.fieldChanges();
   const auto allowed = [this](std::int32_t field) {
     return field >= 1 && static_cast<std::size_t>(field) <= schema_.fields().count() &&
            schema_.isAllowed(static_cast<std::size_t>(field), FynSchema_Db::searchRight);
@@ -135,6 +134,7 @@ void FynQueryParser::loadFieldNames() {
   for (const FieldName& known : fieldNames_) {
     longestFieldName_ = std::max(longestFieldName_, known.name.size());
   }
+  fieldChanges_ = schema_.fieldChanges();
 }
 
 VykMsg* FynQueryParser::scan(std::string_view text, Mode mode, Tokens& tokens) const {
