@@ -21,6 +21,9 @@ class FynApiCall {
 
   // False where an outer call has it, and keeps it.
   static bool take(User& user);
+  static User current() { return running_->number_; }
+  // Whether it was made in a callback of that one, or of one that began later.
+  static bool isWithin(User first) { return running_->outer_ && running_->outer_->number_ >= first; }
   // Says so to the application, and gives false.
   static bool refuse(const VykString& name);
 

@@ -36,6 +36,9 @@ class FynEnvironment final : public sEnvironment, public FynClient {
 
   // False, and a message, in a callback of a call that works with this client or its databases.
   bool isFree() { return FynApiCall::take(user) || FynApiCall::refuse({}); }
+  // The same in a callback of any call that began when the client was there: also one that works with nothing
+  // has messages for it.
+  bool mayEnd() const { return !FynApiCall::isWithin(madeIn_) || FynApiCall::refuse({}); }
   FynApiCall::User user = 0;
 
   FynHistoryList& history() { return *history_; }
@@ -59,6 +62,7 @@ class FynEnvironment final : public sEnvironment, public FynClient {
   bool readList();
   VykString temporaryFile(std::int32_t key) const;
 
+  const FynApiCall::User madeIn_ = FynApiCall::current();
   FynMessageCallbacks callbacks_;
   Interrupt interrupt_;
   VykString listFile_;

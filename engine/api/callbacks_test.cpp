@@ -215,6 +215,17 @@ TEST_F(Callbacks, LeaveAloneDatabasesThatEndWithTheirClient) {
   delete std::exchange(transaction, nullptr);  // its handle stays
 }
 
+// Also where the call works with nothing: what it has to say needs the client.
+TEST_F(Callbacks, LeaveAloneTheirClient) {
+  questions = {{"sQuit", [] { return sQuit(environment) == 0; }}};
+  ASSERT_EQ(sCloseDB(land), 1);
+  for (sDatabase* none : {land, static_cast<sDatabase*>(nullptr)}) {
+    asked.clear();
+    EXPECT_EQ(sSearchDB(none, "whale", 0), -1);
+    EXPECT_TRUE(asked.contains("warning"));
+  }
+}
+
 // As when the user closes a window whose text is just being marked.
 TEST_F(Callbacks, MayFreeAHighlighterThatIsAtWork) {
   sea = make("sea");

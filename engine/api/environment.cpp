@@ -50,7 +50,7 @@ sEnvironment* sInit(const char* libraryDirectory, const char* listFile, const ch
 
 int sQuit(sEnvironment* handle) {
   return FynWithEnvironment(handle, 0, [](FynEnvironment& environment) {
-    if (!environment.isFree()) return 0;
+    if (!environment.mayEnd()) return 0;
     const bool releases = FynSystemYes(releasesMemoryLine);
     delete &environment;
     qoAllocStop(releases);
