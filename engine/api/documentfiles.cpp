@@ -22,6 +22,38 @@ bool isBlank(const FynView& reader, std::uint32_t length) {
   return at == length;
 }
 
+// A file to which another is appended. Unless it is told to keep that, it ends as long as it was, which needs
+// no memory.
+class GrowingFile {
+ public:
+  GrowingFile(const iDB& database, const FynDocumentFile& file) : database_(database), before_(file) {}
+  ~GrowingFile() {
+    VykMsg* cause = file_ ? file_->setLength(before_.length) : nullptr;
+    if (!cause) return;
+    VykReportTrouble(cause);
+    database_.handler().warning(FynSystemString(cannotCutLine).view(), before_.path, before_.length);
+  }
+  GrowingFile(const GrowingFile&) = delete;
+  GrowingFile& operator=(const GrowingFile&) = delete;
+
+  bool append(const FynDocumentFile& source) {
+    std::unique_ptr<VykAbsBinaryFile> from;
+    const std::uint64_t length = std::uint64_t{source.length} + before_.length;
+    VykMsg* cause = length > longestFile ? VykError(VYK_CANNOT_SEEK, length, before_.path) : nullptr;
+    if (!cause) cause = VykBinaryFileOpenRead(source.path.c_str(), from);
+    if (!cause) cause = VykBinaryFileOpenReadWrite(before_.path.c_str(), file_);
+    if (!cause) cause = VykCopyBytes(*from, *file_, before_.length);
+    VykReportWarning(cause);
+    return !cause;
+  }
+  void keep() { file_.reset(); }
+
+ private:
+  const iDB& database_;
+  const FynDocumentFile& before_;
+  std::unique_ptr<VykAbsBinaryFile> file_;
+};
+
 }  // namespace
 
 // Readers find the file open.
@@ -41,25 +73,28 @@ bool FynFindFile(sTRANStag& transaction, iDB& database, std::string_view name, s
   return true;
 }
 
-bool FynAppendFile(const FynDocumentFile& source, const FynDocumentFile& target) {
-  std::unique_ptr<VykAbsBinaryFile> from, to;
-  const std::uint64_t length = std::uint64_t{source.length} + target.length;
-  VykMsg* cause = length > longestFile ? VykError(VYK_CANNOT_SEEK, length, target.path) : nullptr;
-  if (!cause) cause = VykBinaryFileOpenReadWrite(target.path.c_str(), to);
-  if (!cause) cause = VykBinaryFileOpenRead(source.path.c_str(), from);
-  if (!cause && (cause = VykCopyBytes(*from, *to, target.length)))
-    VykReportWarning(to->setLength(target.length));
-  VykReportWarning(cause);
-  return !cause;
+bool FynAppendFile(const iDB& database, const FynDocumentFile& source, const FynDocumentFile& target) {
+  GrowingFile file(database, target);
+  const bool isAppended = file.append(source);
+  if (isAppended) file.keep();
+  return isAppended;
 }
 
-void FynCutBack(const iDB& database, const FynDocumentFile& file) {
-  std::unique_ptr<VykAbsBinaryFile> open;
-  VykMsg* cause = VykBinaryFileOpenReadWrite(file.path.c_str(), open);
-  if (!cause) cause = open->setLength(file.length);
-  if (!cause) return;
-  VykReportTrouble(cause);
-  database.handler().warning(FynSystemString(cannotCutLine).view(), file.path, file.length);
+int FynAddAppended(sTRANStag& transaction, iDB& database, const char* container, const char* source,
+                   const FynAppendMessages& messages, const FynAddPart& add) {
+  FynDocumentFile target, added;
+  if (!container || !source || !FynFindFile(transaction, database, container, messages.noContainer, target) ||
+      !FynFindFile(transaction, database, source, messages.noSource, added)) {
+    return 0;
+  }
+  GrowingFile file(database, target);
+  if (!file.append(added)) {
+    database.handler().internal(messages.notAppended, source, container);
+    return 0;
+  }
+  const int result = add(target.length, target.length + added.length);
+  if (result > 0) file.keep();
+  return result;
 }
 
 // Storage keys count the zero byte behind the name.

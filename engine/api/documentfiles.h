@@ -18,9 +18,16 @@ struct FynDocumentFile {
 bool FynFindFile(sTRANStag& transaction, iDB& database, std::string_view name, std::int32_t failure,
                  FynDocumentFile& found);
 // Adds a file to the end of another, which stays as it was after a failure.
-bool FynAppendFile(const FynDocumentFile& source, const FynDocumentFile& target);
-// Makes a file as long as it was.
-void FynCutBack(const iDB& database, const FynDocumentFile& file);
+bool FynAppendFile(const iDB& database, const FynDocumentFile& source, const FynDocumentFile& target);
+
+// Appends a file to a container and calls `add` with the beginning and the end of that part. Unless this
+// gives 1 or more the container is cut back, also when memory runs out.
+struct FynAppendMessages {
+  std::int32_t noContainer, noSource, notAppended;
+};
+using FynAddPart = std::function<int(std::uint32_t start, std::uint32_t end)>;
+int FynAddAppended(sTRANStag& transaction, iDB& database, const char* container, const char* source,
+                   const FynAppendMessages& messages, const FynAddPart& add);
 
 bool FynSetFile(FynRecordKeys& keys, std::string_view name, std::uint32_t start, std::uint32_t length);
 

@@ -72,18 +72,10 @@ int sAddIntoFileDB(sTRANStag* transaction, const char* container, const char* so
 
 int sAddIntoFileAtDB(sTRANStag* transaction, const char* container, const char* source, int docid) {
   return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
-    FynDocumentFile target, added;
-    if (!container || !source || !FynFindFile(*transaction, database, container, 4304, target) ||
-        !FynFindFile(*transaction, database, source, 4305, added)) {
-      return 0;
-    }
-    if (!FynAppendFile(added, target)) {
-      database.handler().internal(4096, source, container);
-      return 0;
-    }
-    const int result = addRecords(database, container, docid, target.length, target.length + added.length);
-    if (result < 1) FynCutBack(database, target);
-    return result;
+    return FynAddAppended(*transaction, database, container, source, {4304, 4305, 4096},
+                          [&](std::uint32_t start, std::uint32_t end) {
+                            return addRecords(database, container, docid, start, end);
+                          });
   });
 }
 
@@ -142,7 +134,7 @@ int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int ap
       }
       container = FynRecordKeys::nameIn(keys.cntnr());
       if (!FynFindFile(*transaction, database, container, 4306, target)) return 0;
-      if (!FynAppendFile(added, target)) {
+      if (!FynAppendFile(database, added, target)) {
         database.handler().internal(4100, added.path, target.path);
         return 0;
       }

@@ -306,17 +306,9 @@ int sAddFileByKeyDB(sTRANStag* transaction, const char* file) {
 
 int sAddFileIntoByKeyDB(sTRANStag* transaction, const char* container, const char* source) {
   return FynWithTransaction(transaction, [&](FynClientDatabase& database) {
-    FynDocumentFile target, added;
-    if (!container || !source || !FynFindFile(*transaction, database, container, 189, target) ||
-        !FynFindFile(*transaction, database, source, 189, added)) {
-      return 0;
-    }
-    if (!FynAppendFile(added, target)) {
-      database.handler().internal(188, source, container);
-      return 0;
-    }
-    const int result = KeyedDocuments(database, container, target.length).add(target.length + added.length);
-    if (result < 1) FynCutBack(database, target);
-    return result;
+    return FynAddAppended(*transaction, database, container, source, {189, 189, 188},
+                          [&](std::uint32_t start, std::uint32_t end) {
+                            return KeyedDocuments(database, container, start).add(end);
+                          });
   });
 }

@@ -164,6 +164,27 @@ TEST_F(ApiDatabaseTest, ReplacesByKeyWhenThereIsMemoryAgain) {
   }
 }
 
+TEST_F(ApiDatabaseTest, CutsContainersBackWhenThereIsNoMemory) {
+  const std::string letter = "-NUMBER-1\n-TEXT-whale\n-ENDDOC-\n";
+  write("letter", letter);
+  sDatabase* sea = make("sea", "number (DSK)\ntext (DS)\n");
+  for (const auto addInto : {sAddIntoFileDB, sAddFileIntoByKeyDB}) {
+    for (const bool all : {false, true}) {
+      refusesAll = all;
+      for (long n = 0, unused = 0; unused <= 0; ++n) {
+        int result = 0;
+        write("box", "");
+        sTRANStag* change = sStartTransDB(sea, 1, &result);
+        left = n;
+        const bool isAdded = addInto(change, "box", "letter") == 1;
+        unused = std::exchange(left, -1);
+        EXPECT_EQ(directory_.read("box"), isAdded ? letter : "") << n << messages();
+        sAbortTransDB(change);
+      }
+    }
+  }
+}
+
 // A file that can't be removed stays, and costs the next search for a name some memory.
 TEST_F(ApiDatabaseTest, SortsWhenThereIsMemoryAgain) {
   write("letter", "whale\n");
