@@ -57,7 +57,7 @@ std::int32_t FynRecordLines::readPiece() {
   return count;
 }
 
-std::int32_t FynRecordLines::readLine(FynTextBuffer& line, Place& place) {
+std::int32_t FynRecordLines::readLine(FynTextBuffer& line, Place& place) try {
   const std::int32_t most = width_ - 1;
   std::int32_t length = 0, lineField = 0;
   for (bool ended = false; !ended && length < most;) {
@@ -85,6 +85,11 @@ std::int32_t FynRecordLines::readLine(FynTextBuffer& line, Place& place) {
   place.lowerPosition = position_ - static_cast<std::uint32_t>(piece_.length() - piece_.position());
   place.byte += static_cast<std::uint32_t>(length);
   return length > 0 ? lineField : 0;
+} catch (...) {
+  // Without memory. The next call begins the line once more.
+  piece_.clear();
+  goTo(place);
+  throw;
 }
 
 bool FynRecordLines::goTo(const Place& place) {

@@ -111,14 +111,14 @@ VykMsg* FynWordPerfect5_1::goTo(std::uint32_t position) {
     window_.clear();
     isDecoded_ = false;
     if (VykMsg* cause = decode(state, window_)) return cause;
-    current_ = wanted;
-    isDecoded_ = true;
     state.text += static_cast<std::uint32_t>(window_.size());
     if (window_.empty()) {
       textLength_ = state.text;
-    } else if (current_ + 1 == windows_.size()) {
+    } else if (wanted + 1 == windows_.size()) {
       windows_.push_back(state);
     }
+    current_ = wanted;
+    isDecoded_ = true;
     if (!window_.empty() && position >= state.text) ++wanted;
   }
   return nullptr;

@@ -116,25 +116,46 @@ TEST_F(WithoutPools, SearchesWhenThereIsMemoryAgain) {
   }
 }
 
-// In little room, where lines come in pieces.
-TEST_F(ApiDatabaseTest, ShowsEachLineWhenThereIsMemoryAgain) {
-  std::string text;
-  for (int i = 1; i < 6; ++i) text += std::string(static_cast<std::size_t>(40 * i), 'x') + "\n";
-  write("long", text);
-  sDatabase* sea = make("sea");
-  add(sea, {"long"});
-  for (long n = 0, unused = 0; unused <= 0; ++n) {
-    ASSERT_EQ(sSeekToDocDB(sea, 1, nullptr), 1) << n << messages();
-    std::string shown;
-    shown.reserve(2 * text.size());
-    const auto readOn = [&] {
-      for (char piece[40]; sGetDocLineDB(sea, 0, piece, sizeof piece) > 0;) shown += piece;
-    };
+// Refuses each request while something is read from its beginning. Who then reads on misses nothing.
+template <typename Begin, typename Next>
+void expectToReadOn(Begin begin, Next next) {
+  constexpr std::size_t enough = 20'000;
+  std::string all, shown;
+  shown.reserve(enough + 100);
+  const auto readOn = [&] {
+    while (shown.size() < enough && next(shown)) continue;
+  };
+  refusesAll = false;
+  for (long n = -1, unused = 0; unused <= 0; ++n) {
+    ASSERT_TRUE(begin()) << n;
+    shown.clear();
     left = n;
     readOn();
     unused = std::exchange(left, -1);
     readOn();
-    ASSERT_EQ(shown, text) << n << messages();
+    if (n < 0) all = shown;
+    ASSERT_EQ(shown, all) << n;
+  }
+  EXPECT_FALSE(all.empty());
+}
+
+// In little room, where lines come in pieces.
+TEST_F(ApiDatabaseTest, ShowsEachLineWhenThereIsMemoryAgain) {
+  std::string text, decoded("\xFFWPC\x10\0\0\0\x01\x0A\0\x01????", 16);
+  for (int i = 1; i < 6; ++i) text += std::string(static_cast<std::size_t>(40 * i), 'x') + "\n";
+  for (int i = 0; i < 3000; ++i) decoded += std::to_string(i) + " ";
+  write("long", text);
+  write("decoded", decoded);
+  sDatabase* sea = make("sea");
+  add(sea, {"long", "decoded"});
+  for (const int docid : {1, 2}) {
+    expectToReadOn([&] { return sSeekToDocDB(sea, docid, nullptr) == 1; },
+                   [&](std::string& shown) {
+                     char piece[40];
+                     const bool isThere = sGetDocLineDB(sea, 0, piece, sizeof piece) > 0;
+                     if (isThere) shown += piece;
+                     return isThere;
+                   });
   }
 }
 
