@@ -27,6 +27,7 @@ bool FynSearchResult::hit(std::int32_t n, FynHit& hit) {
     constexpr std::int32_t page = 64;
     const std::int32_t limit = std::min(count(), std::max({n + 1, page, 2 * ordered_}));
     const std::int32_t done = qoDynArraySort(*hits_, byScore, limit);
+    if (done < 0) return false;
     ordered_ = done < limit ? count() : limit;
   }
   return qoDynArrayGetElement(*hits_, &hit, n);

@@ -1,6 +1,7 @@
 #include "storage/fyndynarray.h"
 
 #include <bit>
+#include <new>
 
 #include "platform/fynerrorhandler.h"
 #include "platform/qosort.h"
@@ -140,12 +141,16 @@ bool sortBlocks(FynDynArray& array, FynDynArrayCompare compare, std::int32_t lim
   if (!writeBack(array)) return false;
   const FynDynArray::Memory best = std::move(array.memory);
   dropResident(array);
-  sortElements(array, best.get(), array.blockElements, compare, limit);
 
   bool loaded = true;
-  for (std::int32_t block = 1; block < blocksOf(array) && loaded; ++block) {
-    loaded = loadBlock(array, block * array.blockElements);
-    if (loaded) exchangeBetter(array, best.get(), limit, compare, spare.get());
+  try {
+    sortElements(array, best.get(), array.blockElements, compare, limit);
+    for (std::int32_t block = 1; block < blocksOf(array) && loaded; ++block) {
+      loaded = loadBlock(array, block * array.blockElements);
+      if (loaded) exchangeBetter(array, best.get(), limit, compare, spare.get());
+    }
+  } catch (const std::bad_alloc&) {
+    loaded = false;  // what has come from other blocks must be stored all the same
   }
   const std::size_t bytes = bytesOf(array, array.blockElements);
   return FynDiskCache::rewrite(array.copies.at(0).extent, best.get(), bytes) && loaded;

@@ -159,6 +159,23 @@ TEST_F(ApiDatabaseTest, ShowsEachLineWhenThereIsMemoryAgain) {
   }
 }
 
+// Some of them wait on the disk.
+TEST_F(ApiDatabaseTest, GivesEachHitWhenThereIsMemoryAgain) {
+  std::string letters;
+  for (int i = 0; i < 1500; ++i)
+    letters += i % 2 == 0 ? "-TEXT-whale\n-ENDDOC-\n" : "-TEXT-whale whale\n-ENDDOC-\n";
+  write("letters", letters);
+  sDatabase* sea = make("sea", "text (DS)\nPostMax = 1000\n");
+  add(sea, {"letters"});
+  expectToReadOn([&] { return sSearchDB(sea, "whale", 1) == 1500; },
+                 [&](std::string& shown) {
+                   unsigned docid = 0;
+                   const bool isThere = sGetHitDocidDB(sea, &docid);
+                   if (isThere) shown += std::to_string(docid) + " ";
+                   return isThere;
+                 });
+}
+
 // Each letter takes the place of the one with its key, and none comes twice.
 TEST_F(ApiDatabaseTest, ReplacesByKeyWhenThereIsMemoryAgain) {
   write("letters", "-NUMBER-1\n-TEXT-whale\n-ENDDOC-\n-NUMBER-2\n-TEXT-whale\n-ENDDOC-\n");

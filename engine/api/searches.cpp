@@ -38,7 +38,9 @@ class CurrentHits {
           best ? member->hits()->isBefore(*best->hits()) : member->hits()->cursor < member->hits()->size();
       if (isBetter) best = member;
     }
-    return best && best->hits()->hit(best->hits()->cursor++, hit) ? best : nullptr;
+    if (!best || !best->hits()->hit(best->hits()->cursor, hit)) return nullptr;
+    ++best->hits()->cursor;
+    return best;
   }
 
   const std::vector<FynClientDatabase*>& members() const { return members_; }

@@ -64,7 +64,8 @@ std::int32_t FynHitList::orderUpTo(std::int32_t n) {
   if (n <= ordered_) return ordered_;
   // Each time four times as many, as every time costs a look at all hits.
   const std::int32_t limit = std::min(size(), std::max({n, 4 * ordered_, fewestOrdered}));
-  const std::int32_t done = orderBest(*hits_, ordered_, limit);
+  const std::int32_t done = orderBest(*hits_, std::max(ordered_, 0), limit);
+  if (done < 0) return ordered_ = -1;
   // Of an array that lies partly on the disk only so many can be put in order; the others stay behind them.
   ordered_ = done < limit ? size() : done;
   return ordered_;
@@ -72,8 +73,7 @@ std::int32_t FynHitList::orderUpTo(std::int32_t n) {
 
 bool FynHitList::hit(std::int32_t n, FynHit& hit) {
   if (n < 0 || n >= size()) return false;
-  orderUpTo(n + 1);
-  return qoDynArrayGetElement(*hits_, &hit, n);
+  return orderUpTo(n + 1) > n && qoDynArrayGetElement(*hits_, &hit, n);
 }
 
 bool FynHitList::isBefore(FynHitList& other) {
@@ -89,7 +89,7 @@ bool FynHitList::isBefore(FynHitList& other) {
 bool FynHitList::swap(std::int32_t n, std::int32_t other) {
   FynHit one, two;
   // Once all are in order, no later sort undoes it.
-  orderUpTo(size());
+  if (orderUpTo(size()) < size()) return false;
   ordered_ = size();
   return hit(n, one) && hit(other, two) && qoDynArrayPut(*hits_, &one, other) &&
          qoDynArrayPut(*hits_, &two, n);

@@ -46,7 +46,8 @@ class FynHitList : public VykReference {
   // Hit n in the order of the list, counted from 0; false when there is none.
   bool hit(std::int32_t n, FynHit& hit);
   bool swap(std::int32_t n, std::int32_t other);
-  // Puts the first n hits in their final order, and says how many stand in it.
+  // Puts the first n hits in their final order, and says how many stand in it; -1 for a failure, after which
+  // it can be tried again.
   std::int32_t orderUpTo(std::int32_t n);
   // For whoever has sorted the hits by something else, perhaps together with those of other lists: the place
   // of each among all.
@@ -75,6 +76,6 @@ class FynHitList : public VykReference {
   FynDynArrayPointer hits_;
   std::int32_t hitCount_ = 0;
   std::vector<std::uint32_t> ranks_;
-  std::int32_t ordered_ = 0;  // so many were put in their final order
+  std::int32_t ordered_ = 0;  // so many were put in their final order; -1: none, but some have moved
   bool ranked_;
 };
