@@ -83,13 +83,13 @@ VykMsg* FynFuzzyWords::find(iDB& database, std::size_t count) {
       next_ = key;
       return VykError(VYK_INTERRUPT);
     }
-    next_ = std::string(key) + '\0';
+    std::string behind = std::string(key) + '\0';
     if (VykMsg* failure = database.languageSystem().textFromKey(key, word)) return failure;
     const std::int32_t percent = matcher_->percentOf(word.view());
-    if (percent < 0) continue;
     bool mayFind = false;
-    if (VykMsg* failure = FynMayFindWord(database, value, mayFind)) return failure;
+    if (VykMsg* failure = percent < 0 ? nullptr : FynMayFindWord(database, value, mayFind)) return failure;
     if (mayFind) words_.push_back({std::string(word.view()), percent});
+    next_ = std::move(behind);
   }
   return cause;
 }

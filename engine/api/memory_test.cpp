@@ -176,6 +176,27 @@ TEST_F(ApiDatabaseTest, GivesEachHitWhenThereIsMemoryAgain) {
                  });
 }
 
+TEST_F(ApiDatabaseTest, GivesEachSimilarWordWhenThereIsMemoryAgain) {
+  std::string words;
+  for (char letter = 'a'; letter <= 'z'; ++letter) words += std::string("harpoon") + letter + " ";
+  write("words", words);
+  sDatabase* sea = make("sea");
+  add(sea, {"words"});
+  sFuzzyList* similar = nullptr;
+  expectToReadOn(
+      [&] {
+        sCloseFuzzyListDB(similar);
+        return (similar = sFindFuzzyWordsDB(sea, "harpoons", 3, 0)) != nullptr;
+      },
+      [&](std::string& shown) {
+        sWORDtag word{};
+        const bool isThere = sGetFuzzyListDB(similar, &word) == 1;
+        if (isThere) shown += word.word;
+        return isThere;
+      });
+  sCloseFuzzyListDB(similar);
+}
+
 // Each letter takes the place of the one with its key, and none comes twice.
 TEST_F(ApiDatabaseTest, ReplacesByKeyWhenThereIsMemoryAgain) {
   write("letters", "-NUMBER-1\n-TEXT-whale\n-ENDDOC-\n-NUMBER-2\n-TEXT-whale\n-ENDDOC-\n");
