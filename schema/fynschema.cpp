@@ -40,8 +40,9 @@ VykMsg* FynEnvironmentSchema::overlay(const FynSchemaElt& element) {
 
 const FynSchemaElt& FynEnvironmentSchema::persistentEntries() {
   if (persistent_.isNil()) {
-    persistent_ = parent()->root().selectByFlag(FynSchemaElt::persistent).deepCopy(true);
-    persistent_.overlay(root().selectByFlag(FynSchemaElt::persistent).deepCopy(true));
+    FynSchemaElt entries = parent()->root().selectByFlag(FynSchemaElt::persistent).deepCopy(true);
+    entries.overlay(root().selectByFlag(FynSchemaElt::persistent).deepCopy(true));
+    persistent_ = entries;
   }
   return persistent_;
 }

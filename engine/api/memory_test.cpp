@@ -286,6 +286,28 @@ TEST_F(ApiDatabaseTest, MakesOpensAndRemovesDatabasesWhenThereIsMemoryAgain) {
   }
 }
 
+// The first database that a client opens takes over its settings, and they stay for the next ones.
+TEST_F(WithoutPools, KeepsSettingsWhenThereIsMemoryAgain) {
+  make("sea");
+  const std::string path = directory_.path("sea");
+  refusesAll = false;
+  for (long n = 0, unused = 0; unused <= 0; n += 1 + n / 10) {
+    sINITtag own = client_;
+    sEnvironment* client = sInit(library_.path().c_str(), nullptr, directory_.path().c_str(), &own);
+    const int stemming = own.queryStemming = !own.queryStemming;
+    ASSERT_EQ(sModEnv(client, &own), 1) << messages();
+    ASSERT_EQ(sAddDBL(client, "sea", path.c_str(), nullptr), 1) << messages();
+    sDBSTATtag status{};
+    left = n;
+    sOpenDB(client, "sea", nullptr, 0, &status);
+    unused = std::exchange(left, -1);
+    messages();
+    ASSERT_EQ(sOpenDB(client, "sea", nullptr, 0, &status), 1) << n << messages();
+    EXPECT_EQ(status.queryStemming, stemming) << n;
+    sQuit(client);
+  }
+}
+
 // Of the passwords ann and bob stand hashes there that are made fast.
 TEST_F(ApiDatabaseTest, WithdrawsFieldsWhenThereIsNoMemory) {
   const std::string ann = "wke06GPNojnOBklU1zziiEdFbJdRaGzUJhm008n6K14 ",
