@@ -46,8 +46,8 @@ FynTransResult iDB::beginTransaction(FynMode mode) {
 }
 
 FynTransResult iDB::startFiles(FynMode mode) {
-  FynTransResult result = open_->files.start(mode);
   try {
+    FynTransResult result = open_->files.start(mode);
     // What others have put in the place of the open files, or taken away, holds nothing that is written here.
     while (!open_->files.areInPlace()) {
       static_cast<void>(open_->files.abort());
@@ -55,11 +55,12 @@ FynTransResult iDB::startFiles(FynMode mode) {
       if (!reopen()) break;
       result = open_->files.start(mode);
     }
+    return result;
   } catch (...) {
     static_cast<void>(open_->files.abort());  // nobody knows of it
+    open_->mustReload = true;                 // nor of what others had changed
     throw;
   }
-  return result;
 }
 
 bool iDB::startStructures(FynMode mode, bool reload) {

@@ -116,6 +116,28 @@ TEST_F(WithoutPools, SearchesWhenThereIsMemoryAgain) {
   }
 }
 
+// Another client adds them.
+TEST_F(ApiDatabaseTest, FindsNewDocumentsWhenThereIsMemoryAgain) {
+  write("letter", "whale\n");
+  sDatabase* sea = make("sea");
+  sINITtag own = client_;
+  sEnvironment* other = sInit(FYN_RESOURCES, nullptr, directory_.path().c_str(), &own);
+  ASSERT_EQ(sAddDBL(other, "sea", directory_.path("sea").c_str(), nullptr), 1);
+  sDBSTATtag status{};
+  ASSERT_EQ(sOpenDB(other, "sea", nullptr, 1, &status), 1) << messages();
+  refusesAll = false;
+  int documents = 0;
+  for (long n = 0, unused = 0; unused <= 0; ++n) {
+    add(status.handle, {"letter"});
+    left = n;
+    sSearchDB(sea, "whale", 0);
+    unused = std::exchange(left, -1);
+    messages();
+    EXPECT_EQ(sSearchDB(sea, "whale", 0), ++documents) << n << messages();
+  }
+  sQuit(other);
+}
+
 // Refuses each request while something is read from its beginning. Who then reads on misses nothing.
 template <typename Begin, typename Next>
 void expectToReadOn(Begin begin, Next next) {
