@@ -37,7 +37,7 @@ class MergedWords {
     return nullptr;
   }
 
-  // The next word, and whose it is: null at the end.
+  // The next word, and whose it is: null at the end. The caller moves behind it.
   VykMsg* next(FynClientDatabase*& owner, Word& word) {
     owner = nullptr;
     for (FynClientDatabase* member : members_) {
@@ -48,7 +48,6 @@ class MergedWords {
       owner = member;
       word = std::move(own);
     }
-    if (owner) owner->session.words.moveBehind(word);
     return nullptr;
   }
 
@@ -163,10 +162,12 @@ sDatabase* sGetDictDB(sDatabase* handle, sDICTtag* word) {
                                  FynClientDatabase* owner = nullptr;
                                  Word found;
                                  if (VykMsg* cause = words.next(owner, found)) return cause;
-                                 if (!owner || !word) return nullptr;
+                                 if (!owner) return nullptr;
                                  FynTextBuffer text;
                                  if (VykMsg* cause = owner->languageSystem().textFromKey(found.key, text))
                                    return cause;
+                                 owner->session.words.moveBehind(found);
+                                 if (!word) return nullptr;
                                  FynPut(word->word, text.view());
                                  word->count = found.count;
                                  result = owner;

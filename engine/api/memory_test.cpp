@@ -198,12 +198,19 @@ TEST_F(ApiDatabaseTest, GivesEachHitWhenThereIsMemoryAgain) {
                  });
 }
 
-TEST_F(ApiDatabaseTest, GivesEachSimilarWordWhenThereIsMemoryAgain) {
+TEST_F(ApiDatabaseTest, GivesEachWordWhenThereIsMemoryAgain) {
   std::string words;
   for (char letter = 'a'; letter <= 'z'; ++letter) words += std::string("harpoon") + letter + " ";
   write("words", words);
   sDatabase* sea = make("sea");
   add(sea, {"words"});
+  expectToReadOn([&] { return sSeekDictDB(sea, 0, 0) == 1; },
+                 [&](std::string& shown) {
+                   sDICTtag word{};
+                   const bool isThere = sGetDictDB(sea, &word);
+                   if (isThere) shown += word.word;
+                   return isThere;
+                 });
   sFuzzyList* similar = nullptr;
   expectToReadOn(
       [&] {
