@@ -41,7 +41,7 @@
 
 // What a committed state is known by. Each commit of a file has a later time than those before it. But when a
 // backup is copied over the file the same times come again, and only the number tells one from the other.
-// Earlier versions leave 0 there.
+// A new file has 0 there, and so has what earlier versions commit.
 struct FynCommit {
   std::uint32_t time = 0;
   std::uint32_t number = 0;

@@ -89,8 +89,8 @@ VykMsg* FynPageManager::create() {
   if (VykMsg* cause = VykBinaryFileCreate(name_.c_str(), file_)) {
     return VykError(cause, ISS_PGMNGR_FILE_OPEN_FAILURE, name_);
   }
-  interop_.commit = header_.lastCommit = nextCommit();
-  header_.creationTime = header_.lastCommit.time;
+  header_.creationTime = nextCommit().time;
+  interop_.commit = header_.lastCommit = {header_.creationTime, 0};
   VykMsg* cause = file_->setLength(header_.initialLength);
   // Both headers at once: a file that somebody was killed over holds nothing, or is whole.
   std::vector<unsigned char> headers(header_.headerLength + interop_.storedSize());
