@@ -57,7 +57,7 @@ VykMsg* FynQueryTerms::take(Tokens& tokens, const Group& group, std::vector<FynQ
   const bool isCompared = isWord(token) && tokens.size() > 1 && tokens[1].isComparison();
   if (isCompared || token.isComparison()) {
     const Comparison comparison(tokens);
-    if (comparison.fields) return makeComparison(comparison, group, terms.emplace_back());
+    if (comparison.fields) return makeComparison(comparison, tokens, group, terms.emplace_back());
     // There is nothing to compare with, and the values are words like others: "3.2 -> 4.5".
     for (const FynQueryToken& value : comparison.values) {
       if (VykMsg* message = makeWord(value, group, terms.emplace_back())) return message;
@@ -207,7 +207,7 @@ VykMsg* FynQueryTerms::makeCompound(const std::string& word, bool withStems, Fyn
   return nullptr;
 }
 
-VykMsg* FynQueryTerms::makeComparison(const Comparison& comparison, const Group& group,
+VykMsg* FynQueryTerms::makeComparison(const Comparison& comparison, Tokens& behind, const Group& group,
                                       FynQueryExpression& expression) {
   if (comparison.values.empty()) {
     expression.kind = FynQueryExpression::ignored;
@@ -219,6 +219,14 @@ VykMsg* FynQueryTerms::makeComparison(const Comparison& comparison, const Group&
     value.modifier = fynStemOff;
     if (value.code == fynStopWord) value.code = fynWord;  // which no document has
     if (VykMsg* message = makeWord(value, group, expression)) return message;
+    // In "B-17" all parts are compared.
+    for (; behind.size() > 1 && behind[0].isJoint() && isWord(behind[1]); behind = behind.subspan(2)) {
+      value = behind[1];
+      value.modifier = fynStemOff;
+      FynQueryExpression part;
+      if (VykMsg* message = makeWord(value, group, part)) return message;
+      join(knowsPlaces() ? fynAdjacent : fynAnd, 1, expression, std::move(part));
+    }
     expression.setFields(*comparison.fields);
     if (code == fynEqual) return nullptr;
     const bool isIgnored = expression.kind == FynQueryExpression::ignored;

@@ -44,7 +44,8 @@ class FynQueryTerms {
 
   VykMsg* makeWord(const FynQueryToken& token, const Group& group, FynQueryExpression& term);
   VykMsg* makeCompound(const std::string& word, bool withStems, FynQueryExpression& term);
-  VykMsg* makeComparison(const Comparison& comparison, const Group& group, FynQueryExpression& term);
+  VykMsg* makeComparison(const Comparison& comparison, Tokens& behind, const Group& group,
+                         FynQueryExpression& term);
   VykMsg* stem(std::string& word);
   bool isStemmed(const FynQueryToken& token, const Group& group) const;
 

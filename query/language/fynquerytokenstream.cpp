@@ -254,6 +254,14 @@ VykMsg* FynQueryTokenStream::resolve(Tokens& tokens, Tokens& result) {
           ++i;
         }
         break;
+      case fynEqual:
+        // All parts of a joined word are compared: "1851-03-02 = date" is "1851-03-02 @date".
+        if (next && next->code == fynFieldName && result.size() > 2 && result.end()[-2].isJoint()) {
+          token.code = fynInFields;
+          token.fields = next->fields;
+          ++i;
+        }
+        break;
       case fynWithin:
       case fynNearBy:
       case fynSameBy:

@@ -226,16 +226,20 @@ class RandomQueries {
         return found;
       });
     };
-    const auto equal = [&](const std::string& text) {
-      return words(text, fields, [low](const Database& database, const std::string& word) {
-        return word == (database.hasStems ? low.stem : low.text);
+    const auto value = [&, fields = fields](const std::string& text, const TestWord& asked) {
+      return words(text, fields, [asked](const Database& database, const std::string& word) {
+        return word == (database.hasStems ? asked.stem : asked.text);
       });
+    };
+    const auto equal = [&](const std::string& mark) {
+      const TestQuery first = value(mark + low.text, low);
+      return below(2) == 0 ? first : chain(first, "-", {Gap::within, 1, true}, value(high.text, high));
     };
     switch (below(7)) {
       case 0:
-        return equal(name + " = " + low.text);
+        return equal(name + " = ");
       case 1:
-        return negation(equal(low.text), name + " != ");
+        return negation(equal(""), name + " != ");
       case 2:
         return range(name + " > " + low.text, [=](const std::string& key) { return key > from; });
       case 3:
