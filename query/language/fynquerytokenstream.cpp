@@ -131,6 +131,23 @@ void readFuzzy(std::vector<FynQueryToken>& tokens, std::size_t& at, std::vector<
   }
 }
 
+// Synonyms are a query of their own, so "author = captain#" is read as "(captain# @author)", and with != as
+// "(not captain# @author)". Takes the comparison off the end of the tokens, begins that group, and returns
+// its end.
+std::vector<FynQueryToken> takeComparison(std::vector<FynQueryToken>& tokens) {
+  const auto isBlank = [](const FynQueryToken& token) { return token.code == fynSeparator; };
+  const auto last = std::find_if_not(tokens.rbegin(), tokens.rend(), isBlank);
+  const std::int32_t code = last == tokens.rend() ? 0 : last->code;
+  if (code != fynEqual && code != fynNotEqual) return {};
+  const auto field = std::find_if_not(last + 1, tokens.rend(), isBlank);
+  if (field == tokens.rend() || field->code != fynFieldName) return {};
+  std::vector<FynQueryToken> end = {makeMark(fynInFields), std::move(*field), makeMark(fynEnd)};
+  tokens.erase(field.base() - 1, tokens.end());
+  tokens.push_back(makeMark(fynBegin));
+  if (code == fynNotEqual) tokens.push_back(makeMark(fynNot));
+  return end;
+}
+
 }  // namespace
 
 FynQueryTokenStream::FynQueryTokenStream(FynQueryParser& parser, FynQueryReferences& references,
@@ -173,9 +190,11 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
     // In a phrase, too, it is a query in the place of one word.
     bool isQuoted = false;
     if (VykMsg* message = parser_.parse(query, mode_, isQuoted, synonyms)) return message;
+    Tokens end = takeComparison(result);
     result.push_back(makeMark(fynBegin));
     if (VykMsg* message = putSynonyms(synonyms, isAutomatic, &length, result)) return message;
     result.push_back(makeMark(fynEnd));
+    std::ranges::move(end, std::back_inserter(result));
     if (region) *region = length;
   }
   return nullptr;

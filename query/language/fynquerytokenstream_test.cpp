@@ -157,7 +157,11 @@ TEST_F(QueryTokens, EarlierSearchesDoNotGrowForEver) {
 
 TEST_F(QueryTokens, Synonyms) {
   references_.thesaurus = {{"SHIP", "ship or boat"}, {"LOOP", "loop# loop#"}, {"BOAT", "boat or barge"}};
-  expect({{"ship", "SHIP"}, {"ship# sea#", "and%( SHIP or BOAT ) SEA"}, {"# ship", "SHIP"}});
+  expect({{"ship", "SHIP"},
+          {"ship# sea#", "and%( SHIP or BOAT ) SEA"},
+          {"# ship", "SHIP"},
+          {"author = ship#?", "and%( and%( SHIP or BOAT ) in:2 )"},
+          {"sea title!=ship#", "SEA and%( not and%( SHIP or BOAT ) in:1 )"}});
   EXPECT_LT(read("loop# whale").size(), 2000U);
 }
 
