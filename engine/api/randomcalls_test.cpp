@@ -252,8 +252,9 @@ CALLED(sCommitTransDB) = +[](sTRANStag* transaction, sTRANSSTATtag* counts) {
   forget(transaction);
   sDBSTATtag status{};
   sGetStatDB(database, &status);
+  if (!isWriting[transaction]) return 1;  // another client may have removed what this one has read
   committed[status.path] = documentsOf(database);
-  EXPECT_TRUE(!isWriting[transaction] || sNumDLDB(database) == count);
+  EXPECT_EQ(sNumDLDB(database), count);
   return 1;
 };
 CALLED(sCreateDB) = +[](sEnvironment* client, Name name, int noPageSets) {
