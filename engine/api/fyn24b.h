@@ -351,8 +351,8 @@ int sAddRecordAtDB(sTRANStag* transaction, struct sSTORAGEKEYtag* record, int do
 
 /*
  * Replace the text of a document by another record, or by a file, which is first appended to the document's
- * container if you say so. A text that was edited in its place is replaced by itself: a file by its name, a
- * record by its keys with the new length in them, or 0.
+ * container if you say so, and stays there also after a failure. A text that was edited in its place is
+ * replaced by itself: a file by its name, a record by its keys with the new length in them, or 0.
  */
 int sUpdRecordDB(sTRANStag* transaction, int docid, struct sSTORAGEKEYtag* record);
 int sUpdRecordFromDB(sTRANStag* transaction, int docid, const char* file, int appends);
