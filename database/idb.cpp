@@ -368,7 +368,7 @@ bool iDB::make(const FynSchemaElt& settings, const char* password, bool noPageSe
     return fail(nullptr, 0);
   }
   if (cause) return fail(cause, 109);
-  // A copy that was cut off near its end has left the original's once more.
+  // The copy of an index that was killed near its end has left this file, the same as the original's.
   std::string left, wanted;
   const bool isOfCopy = original && !qoReadFile(accessFile().c_str(), left) &&
                         !qoReadFile(original->accessFile().c_str(), wanted) && left == wanted;
