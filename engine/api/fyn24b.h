@@ -314,9 +314,10 @@ int sRecoverCommitDB(sDatabase* database);
  * Copies of the index of a database, for the same documents: new databases with this path, packed afresh and
  * without what was left of removed documents. The second makes one whose files are open to changes, the third
  * one for an archive, with noPageSets; the first keeps what the original has. A relative name of a document's
- * file then begins in the directory of the copy, and field lists, thesaurus and the like need a copy of the
- * definition file. Access rights are copied, too; while a file with other ones has their place, there is no
- * copy. The transaction must not have changed any document; after a failure only sAbortTransDB may be left.
+ * file then begins in the directory of the copy, and partitions, field lists, thesaurus and the like need a
+ * copy of the definition file, which must be there first. Access rights are copied, too; while a file with
+ * other ones has their place, there is no copy. The transaction must not have changed any document; after a
+ * failure only sAbortTransDB may be left.
  */
 int sCopyIndexDB(sTRANStag* transaction, const char* path);
 int sUnArchiveCopyIndexDB(sTRANStag* transaction, const char* path);
