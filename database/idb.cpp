@@ -41,11 +41,9 @@ FynLocations::Blocks blocksFor(const FynSchema& schema, std::int32_t key) {
   return {size(1), size(2)};
 }
 
-}  // namespace
-
 // How the memory for pages is shared out: most of it serves the words.
-struct iDB::Memory {
-  explicit Memory(const FynSchema& schema) {
+struct PageMemory {
+  explicit PageMemory(const FynSchema& schema) {
     const std::int32_t percent = std::max(schema.value(SCHEMA_KEY_DbCacheBytes).number(), 0) / 100;
     locations = {17 * percent, 6 * percent};
     index = 65 * percent;
@@ -54,11 +52,29 @@ struct iDB::Memory {
   std::int32_t index;
 };
 
-iDB::Open::Open(const iDB& database, const VykString& itsPath, FynMode itsMode)
-    : path(itsPath),
+}  // namespace
+
+iDB::Opening::Opening(iDB& itsDatabase, const VykString& itsPath, FynMode itsMode)
+    : database(itsDatabase),
+      path(itsPath),
       mode(itsMode),
       files(database.handler(), database.name(), path, positive(FynSystemNumber(extensionLine)),
-            FynSystemYes(fileLockLine)) {}
+            FynSystemYes(fileLockLine)),
+      locations(database.handler(), path) {
+  ++database.indexState_;
+  database.open_ = this;
+}
+
+// Records and views know the database from its first opening to the end of the last.
+iDB::Opening::~Opening() {
+  if (hasClasses && !database.whole_) {
+    FynViewClass::Shutdown(&database);
+    if (!FynRecordClass::Shutdown(&database.handler(), &database)) {
+      database.handler().internal(61, database.name());
+    }
+  }
+  database.open_ = database.whole_.get();
+}
 
 iDB::iDB(const FynClient& client, const VykString& name, const VykString& path,
          const VykString& definitionFile)
@@ -82,84 +98,44 @@ bool iDB::hasAccessFile() const {
 }
 
 std::uint32_t iDB::numDocuments() {
-  if (!documents_) return knownDocuments_;
+  if (!isOpen()) return knownDocuments_;
   const FynReading reading(*this);
   if (reading) knownDocuments_ = locations().count();
   return knownDocuments_;
 }
 
-// What an opening or a creation has begun goes again.
-bool iDB::fail(VykMsg* cause, std::int32_t number) {
+bool iDB::refuse(VykMsg* cause, std::int32_t number) const {
   VykReportWarning(cause);
   if (number != 0) handler().internal(number, name_);
-  if (inTransaction()) static_cast<void>(open_->files.abort());
-  iDB::close();
   return false;
-}
-
-// They go before the files in which they lie.
-bool iDB::fail(std::unique_ptr<Documents> documents, VykMsg* cause, std::int32_t number) {
-  documents.reset();
-  return fail(cause, number);
 }
 
 bool iDB::open(FynMode mode, const char* password) {
-  if (open_) {
-    const std::string before = open_->user;
-    if (!documents_ || mode > open_->mode || !mayOpen(password, {})) return false;
-    if (open_->user == before) return true;
-    return wholly([this] { return reopened(), true; });
-  }
-  open_ = std::make_unique<Open>(*this, qoAbsolutePath(path_), mode);
-  if (!openFiles(password, {})) return false;
-  if (!startClasses()) return fail(nullptr, 56);
-  return openDocuments();
+  return isOpen() ? mode <= open_->mode && admit(password, {}) : openAnew(mode, password, {});
 }
 
-// Until the new files are open all stays as it is.
-bool iDB::reopen() {
-  std::unique_ptr<Open> open = std::move(open_);
-  std::unique_ptr<Documents> documents = std::move(documents_);
-  const auto stay = [&] {
-    documents_ = std::move(documents);
-    open_ = std::move(open);
-  };
-  try {
-    open_ = std::make_unique<Open>(*this, open->path, open->mode);
-    if (openFiles(nullptr, open->user) && openDocuments()) {
-      open_->hasClasses = open->hasClasses;
-      open_->schema->continueFrom(*open->schema);
-      reopened();
-      return true;
-    }
-  } catch (...) {
-    stay();
-    throw;
-  }
-  stay();
-  return false;
-}
+// With the password, or for the user who is known.
+bool iDB::openAnew(FynMode mode, const char* password, const std::string& user) {
+  auto opening = std::make_unique<Opening>(*this, qoAbsolutePath(path()), mode);
+  if (VykMsg* cause = open_->files.open(mainFile(), mode, open_->main)) return refuse(cause, 110);
+  if (open_->files.start(fynRead) != qoTransSuccess) return refuse(nullptr, 110);
+  if (VykMsg* cause = openSettings()) return refuse(cause, 0);
+  if (!admit(password, user)) return false;
+  if (!startClasses()) return refuse(nullptr, 56);
 
-// With the password, or for the user who had opened it before.
-bool iDB::openFiles(const char* password, const std::string& user) {
-  ++indexState_;
-  if (VykMsg* cause = open_->files.open(mainFile(), open_->mode, open_->main)) return fail(cause, 110);
-  if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 110);
-  if (VykMsg* cause = openSettings()) return fail(cause, 0);
-  return mayOpen(password, user) || fail(nullptr, 0);
-}
-
-bool iDB::openDocuments() {
-  const Memory memory(schema());
-  auto documents = std::make_unique<Documents>(*this);
-  if (!documents->locations.open(*open_->storageKeys, *open_->main, open_->mode, memory.locations)) {
-    return fail(std::move(documents), nullptr, 0);
-  }
-  documents->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, memory.index));
-  VykMsg* cause = documents->index->ctError();
+  const PageMemory memory(schema());
+  if (!locations().open(*open_->storageKeys, *open_->main, mode, memory.locations)) return false;
+  open_->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, memory.index));
+  VykMsg* cause = index().ctError();
   if (!cause) cause = open_->files.commit();
-  if (cause) return fail(std::move(documents), cause, 1346);
-  documents_ = std::move(documents);
+  if (cause) return refuse(cause, 1346);
+  if (whole_) settings().continueFrom(*whole_->schema);
+  return put(std::move(opening));
+}
+
+bool iDB::put(std::unique_ptr<Opening> opening) {
+  openCompanions();
+  whole_ = std::move(opening);
   return true;
 }
 
@@ -169,7 +145,7 @@ VykMsg* iDB::openSettings() {
     const FynLanguageSystemCreator creator(qoLibraryDir(), directory());
     if (VykMsg* cause = creator.create(*open_->schema, open_->languageSystem)) return cause;
   } else {
-    FynLanguageSystemPageMgrIO stored(*open_->main, searchPath_);
+    FynLanguageSystemPageMgrIO stored(*open_->main, searchPath());
     if (VykMsg* cause = stored.restore()) return cause;
     open_->languageSystem = stored.languageSystem();
   }
@@ -179,9 +155,12 @@ VykMsg* iDB::openSettings() {
   return open_->files.start(fynRead) == qoTransSuccess ? nullptr : VykError(VYK_FAILED_FILE_OPEN, mainFile());
 }
 
-VykPointer<FynSchema_Db> iDB::makeSchema(FynPageManager* pages) {
-  searchPath_ = VykSearchPath(directory());
-  searchPath_ += qoLibraryDir();
+VykSearchPath iDB::searchPath() const {
+  VykSearchPath directories(directory());
+  return directories += qoLibraryDir();
+}
+
+VykPointer<FynSchema_Db> iDB::makeSchema(FynPageManager* pages) const {
   VykString definition = definitionFile_;
   if (definition.empty()) {
     // The search path begins in the directory of the database: a relative path would lead there once more.
@@ -189,7 +168,7 @@ VykPointer<FynSchema_Db> iDB::makeSchema(FynPageManager* pages) {
     if (!qoIsAbsolute(path)) path.remove_prefix(path.find_last_of("/\\") + 1);
     definition = VykString(path) + ".def";
   }
-  return VykPointer(new FynSchema_Db(searchPath_, definition, &client_.settings(), pages));
+  return VykPointer(new FynSchema_Db(searchPath(), definition, &client_.settings(), pages));
 }
 
 VykMsg* iDB::ownSettings(FynSchemaElt& settings) {
@@ -235,7 +214,7 @@ VykMsg* iDB::partitions(bool isNew, std::vector<Partition>& partitions) const {
   for (const FynSchemaElt& setting : FynSchemaEltIterator(schema().value(SCHEMA_KEY_Partition))) {
     const VykString name = setting.string();
     Partition partition;
-    partition.file = qoIsAbsolute(name) ? name : isNew ? qoJoinPath(searchPath_[0], name) : findFile(name);
+    partition.file = qoIsAbsolute(name) ? name : isNew ? qoJoinPath(directory(), name) : findFile(name);
     partition.hasDictionary = setting.getProperty(partitionHasDictionary).number() != 0;
     partition.hasStorageKeys = setting.getProperty(partitionHasStorageKeys).number() != 0;
     // A removal that was cut off has taken some with it.
@@ -275,7 +254,9 @@ VykMsg* iDB::openPartitions() {
       false);
 }
 
-bool iDB::mayOpen(const char* password, std::string user) {
+// Applies the rights of whoever has the password, or of the user. Where another one has the database open, he
+// gets an opening of his own.
+bool iDB::admit(const char* password, std::string user) {
   const VykString record = settings().root().lookup(FynSchemaKey(SCHEMA_KEY_AdminPassword)).string();
   if (!hasAccessFile()) {
     // It was made with one, without which nobody can say who may open it.
@@ -295,7 +276,8 @@ bool iDB::mayOpen(const char* password, std::string user) {
   FynAccessRights::Answer answer = FynAccessRights::refused;
   VykMsg* cause = rights.read(accessFile());
   if (!cause && password) cause = rights.identify(password, user);
-  if (!cause && isOpen() && inTransaction() && user != open_->user) {
+  if (!cause && isOpen() && user != open_->user) {
+    if (!inTransaction()) return openAnew(open_->mode, nullptr, user);
     handler().warning(FynSystemString(inTransactionLine).view(), name_);
     return false;
   }
@@ -332,6 +314,7 @@ VykMsg* iDB::protectAccessRights(const char* password) {
 
 bool iDB::startClasses() {
   open_->hasClasses = true;
+  if (whole_) return true;
   if (!FynRecordClass::Startup(&handler(), this)) return false;
   FynViewClass::Startup(this);
   return true;
@@ -356,8 +339,7 @@ bool iDB::createFor(const iDB& original, bool noPageSets) {
 }
 
 bool iDB::make(const FynSchemaElt& settings, const char* password, bool noPageSets, const iDB* original) {
-  ++indexState_;
-  open_ = std::make_unique<Open>(*this, qoAbsolutePath(path_), fynWrite);
+  auto opening = std::make_unique<Opening>(*this, qoAbsolutePath(path_), fynWrite);
   const FynSchema& defaults = client_.settings();
   VykMsg* cause = open_->files.create(
       mainFile(),
@@ -365,43 +347,38 @@ bool iDB::make(const FynSchemaElt& settings, const char* password, bool noPageSe
       open_->main);
   if (VykResultCode(cause) == ISS_PGMNGR_FILE_EXISTS) {
     handler().warning(FynSystemString(fileExistsLine).view(), mainFile());
-    return fail(nullptr, 0);
+    return false;
   }
-  if (cause) return fail(cause, 109);
+  if (cause) return refuse(cause, 109);
   // The copy of an index that was killed near its end has left this file, the same as the original's.
   std::string left, wanted;
   const bool isOfCopy = original && !qoReadFile(accessFile().c_str(), left) &&
                         !qoReadFile(original->accessFile().c_str(), wanted) && left == wanted;
   if (hasAccessFile() && !password && !isOfCopy) {
     handler().warning(FynSystemString(needsPasswordLine).view(), name_);
-    return fail(nullptr, 1592);
+    return refuse(nullptr, 1592);
   }
 
   FynSchemaElt all = settings.deepCopy(true);
   cause = password ? all.set(FynSchemaKey(SCHEMA_KEY_Encrypted), 1) : nullptr;
   if (!cause) cause = createSettings(all, password, noPageSets, original);
-  if (cause) return fail(cause, 0);
-  if (!startClasses()) return fail(nullptr, 59);
+  if (cause) return refuse(cause, 0);
+  if (!startClasses()) return refuse(nullptr, 59);
 
   sSTORAGEKEYtag longest{};
   FynRecordClass::MaxKeySizes(this, longest);
   const FynLocations::Layout layout = {blocksFor(defaults, SCHEMA_KEY_LocBlockSize),
                                        blocksFor(defaults, SCHEMA_KEY_CntnrBlockSize),
                                        positive(longest.appLength), positive(longest.cntnrLength)};
-  const Memory memory(schema());
-  auto documents = std::make_unique<Documents>(*this);
-  if (!documents->locations.create(*open_->storageKeys, *open_->main, layout, memory.locations)) {
-    return fail(std::move(documents), nullptr, 0);
-  }
+  const PageMemory memory(schema());
+  if (!locations().create(*open_->storageKeys, *open_->main, layout, memory.locations)) return false;
   // No smaller than the longest word with its postings, and no larger than a page.
   const auto blockSize =
       static_cast<std::uint16_t>(std::clamp(schema().value(SCHEMA_KEY_DictBlockSize).number(), 600, 65535));
-  documents->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, blockSize,
-                                        layout.locations.node, memory.index));
-  cause = documents->index->ctError();
-  if (cause) return fail(std::move(documents), cause, 1339);
-  documents_ = std::move(documents);
-  return true;
+  open_->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, blockSize,
+                                    layout.locations.node, memory.index));
+  if (VykMsg* failure = index().ctError()) return refuse(failure, 1339);
+  return put(std::move(opening));
 }
 
 VykMsg* iDB::createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets,
@@ -414,7 +391,7 @@ VykMsg* iDB::createSettings(const FynSchemaElt& settings, const char* password, 
     if (VykMsg* cause = creator.create(*open_->schema, open_->languageSystem)) return cause;
   }
   if (VykMsg* cause = password && hasAccessFile() ? protectAccessRights(password) : nullptr) return cause;
-  FynLanguageSystemPageMgrIO stored(*open_->main, searchPath_, open_->languageSystem);
+  FynLanguageSystemPageMgrIO stored(*open_->main, searchPath(), open_->languageSystem);
   if (VykMsg* cause = stored.commit()) return cause;
   if (VykMsg* cause = open_->schema->checkDbFields(*open_->languageSystem)) return cause;
   return addPartitions(
@@ -427,20 +404,14 @@ VykMsg* iDB::createSettings(const FynSchemaElt& settings, const char* password, 
 }
 
 bool iDB::close() {
-  if (!open_) return true;
-  if (inTransaction() || open_->isClosing) {
+  if (!whole_) return true;
+  if (inTransaction()) {
     handler().internal(1857, name_);
     handler().warning(FynSystemString(staysOpenLine).view(), name_);
     return false;
   }
-  if (documents_) knownDocuments_ = locations().count();
-  documents_.reset();
-  open_->isClosing = true;
-  if (open_->hasClasses) {
-    FynViewClass::Shutdown(this);
-    if (!FynRecordClass::Shutdown(&handler(), this)) handler().internal(61, name_);
-  }
-  open_.reset();
+  knownDocuments_ = locations().count();
+  whole_.reset();
   return true;
 }
 
@@ -448,19 +419,15 @@ bool iDB::close() {
 bool iDB::deleteFiles() {
   const VykString path = qoAbsolutePath(this->path());  // of an open one where it was opened
   if (!close()) return false;
-  return wholly([&] {
-    open_ = std::make_unique<Open>(*this, path, fynWrite);
-    VykMsg* cause = open_->files.open(mainFile(), fynWrite, open_->main);
-    if (cause) return fail(VykError(cause, VYK_FAILED_FILE_OPEN, mainFile()), 0);
-    if (open_->files.start(fynRead) != qoTransSuccess) return fail(nullptr, 1905);
-    open_->isBeingRemoved = open_->files.isRemovalBegun();
-    cause = loadSchema({}, FynSchema_Db::openReadOnly);
-    if (!cause) cause = openPartitions();
-    if (!cause) cause = open_->files.remove();
-    if (cause) return fail(cause, 0);
-    open_.reset();
-    return true;
-  });
+  Opening opening(*this, path, fynWrite);
+  VykMsg* cause = opening.files.open(mainFile(), fynWrite, opening.main);
+  if (cause) return refuse(VykError(cause, VYK_FAILED_FILE_OPEN, mainFile()), 0);
+  if (opening.files.start(fynRead) != qoTransSuccess) return refuse(nullptr, 1905);
+  opening.isBeingRemoved = opening.files.isRemovalBegun();
+  cause = loadSchema({}, FynSchema_Db::openReadOnly);
+  if (!cause) cause = openPartitions();
+  if (!cause) cause = opening.files.remove();
+  return !cause || refuse(cause, 0);
 }
 
 std::string iDB::wordOf(std::string_view key) {

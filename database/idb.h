@@ -15,6 +15,11 @@
 //   database.flushIndexer() && database.readyCommit() && database.commit();       or abort() at any point
 //
 // Whoever reads does it in a transaction too: see `FynReading`. What fails is reported to the client.
+//
+// All that belongs to an open database is one `Opening`. It is made whole and then takes the place of the one
+// before, alike when the database is opened or made, when others have replaced its files, and when another user
+// comes. What fails on the way goes with the opening that was never put there. What outlives an opening is in
+// the database itself: its names, the number of documents and the state of the index that were seen last.
 #pragma once
 
 #include <array>
@@ -69,10 +74,10 @@ class iDB : public FynDatabaseInfo {
 
   // One that is open stays as it is for the same user; a higher mode is refused. Another one has his own
   // rights, and comes only between transactions.
-  virtual bool open(FynMode mode, const char* password);
+  bool open(FynMode mode, const char* password);
   // Makes the files, which must not exist, and leaves the transaction that does it open: commit it or abort
   // it. The settings go before those of the definition file where that doesn't insist.
-  virtual bool create(const FynSchemaElt& settings, const char* password, bool noPageSets);
+  bool create(const FynSchemaElt& settings, const char* password, bool noPageSets);
   // The same for a copy of an index, with the settings and the language system of the original.
   bool createFor(const iDB& original, bool noPageSets);
   // Not in a transaction.
@@ -80,7 +85,7 @@ class iDB : public FynDatabaseInfo {
   // Closes the database and removes its storage files; none when one of them is missing.
   bool deleteFiles();
 
-  bool isOpen() const { return documents_ != nullptr; }
+  bool isOpen() const { return whole_ && whole_.get() == open_; }
   bool hasSettings() const override { return open_ && open_->languageSystem; }
   bool isWritable() const { return isOpen() && open_->mode == fynWrite; }
   bool hasAccessFile() const;
@@ -103,11 +108,11 @@ class iDB : public FynDatabaseInfo {
   FynLanguageSystem& languageSystem() override { return *open_->languageSystem; }
   // A file that the settings name, in the directory of the database or of the library; empty when there is
   // none.
-  VykString findFile(const VykString& name) const { return searchPath_.resolve(name); }
-  FynInvFile& index() const { return *documents_->index; }
+  VykString findFile(const VykString& name) const { return searchPath().resolve(name); }
+  FynInvFile& index() const { return *open_->index; }
   // The word behind a key of the index, as a text.
   std::string wordOf(std::string_view key);
-  FynLocations& locations() const { return documents_->locations; }
+  FynLocations& locations() const { return open_->locations; }
   // Grows whenever the index may have changed: what was made from it before must be made anew.
   std::uint32_t indexState() const { return indexState_; }
   const FynStorageFiles& files() const { return open_->files; }
@@ -131,7 +136,7 @@ class iDB : public FynDatabaseInfo {
   // Whether only the commit or the abort may follow.
   bool isReady() const { return open_ && open_->files.isReady(); }
   // The one of this write transaction; null before a document was handled.
-  const FynIndexerMixin* indexer() const { return documents_ ? documents_->indexer.get() : nullptr; }
+  const FynIndexerMixin* indexer() const { return open_ ? open_->indexer.get() : nullptr; }
 
   // Adds the reader's document under that id, or for 0 under a new one, and gives the id. These three give 0
   // when nothing was changed, and -1 when the transaction can only be aborted.
@@ -155,25 +160,16 @@ class iDB : public FynDatabaseInfo {
                          std::int32_t docid);
   FynView openReader(const FynRecordKeys& keys, std::int32_t docid);
 
- protected:
-  // Runs what opens a database, or lets another user have an open one: after an exception it is closed.
-  template <typename Function>
-  bool wholly(Function&& function) {
-    try {
-      return function();
-    } catch (...) {
-      if (inTransaction()) abort();
-      close();
-      throw;
-    }
-  }
-
  private:
-  // The files with the settings and the language, in the order in which they are made: all that readers and
-  // views may ask for while they are started.
-  struct Open {
-    Open(const iDB& database, const VykString& path, FynMode mode);
+  // In the order in which it is made. While it is, and while it ends, the database answers for it (`open_`):
+  // readers and views that are started then ask for the settings and the language.
+  struct Opening {
+    Opening(iDB& database, const VykString& path, FynMode mode);
+    ~Opening();
+    Opening(const Opening&) = delete;
+    Opening& operator=(const Opening&) = delete;
 
+    iDB& database;
     VykString path;
     FynMode mode;
     FynStorageFiles files;
@@ -184,51 +180,43 @@ class iDB : public FynDatabaseInfo {
     std::string accessRights;                   // the file that goes with a creation
     std::string user;                           // as the access rights know who opened it
     bool hasClasses = false;                    // records and views know the database
-    bool isClosing = false;                     // they are told of its end
     bool mustReload = false;                    // memory may differ from the files
     bool isBeingRemoved = false;                // some of the files may have gone
     std::vector<FynField> fields;
     std::optional<std::uint32_t> fieldsMadeAt;  // the schema's count of changes
-  };
-  // Where the documents are, and their index. A database is open when it has these, whole.
-  struct Documents {
-    explicit Documents(const iDB& database) : locations(database.handler(), database.path()) {}
-
     FynLocations locations;
     std::unique_ptr<FynInvFile> index;
     std::optional<FynInterrupt> interrupt;
     std::unique_ptr<FynMemoryIndexer> indexer;  // of a write transaction
   };
-  struct Memory;
   struct Partition {
     VykString file;
     bool hasDictionary = false, hasStorageKeys = false;
   };
 
-  bool openFiles(const char* password, const std::string& user);
-  bool openDocuments();
+  bool openAnew(FynMode mode, const char* password, const std::string& user);
+  bool put(std::unique_ptr<Opening> opening);
+  // The last step of an opening: what else belongs to it is made anew, and only then takes the place of what
+  // was there.
+  virtual void openCompanions() {}
   VykMsg* openSettings();
   bool make(const FynSchemaElt& settings, const char* password, bool noPageSets, const iDB* original);
   VykMsg* createSettings(const FynSchemaElt& settings, const char* password, bool noPageSets,
                          const iDB* original);
   VykMsg* protectAccessRights(const char* password);
   VykString accessFile() const { return path() + ".aut"; }
-  VykPointer<FynSchema_Db> makeSchema(FynPageManager* pages);
+  VykSearchPath searchPath() const;
+  VykPointer<FynSchema_Db> makeSchema(FynPageManager* pages) const;
   VykMsg* loadSchema(const FynSchemaElt& settings, FynSchema_Db::LoadMode mode);
   VykMsg* partitions(bool isNew, std::vector<Partition>& partitions) const;
   template <typename Add>
   VykMsg* addPartitions(Add add, bool isNew);
   VykMsg* openPartitions();
   bool startClasses();
-  bool mayOpen(const char* password, std::string user);
+  bool admit(const char* password, std::string user);
   VykString directory() const;
-  bool fail(VykMsg* cause, std::int32_t number);
-  bool fail(std::unique_ptr<Documents> documents, VykMsg* cause, std::int32_t number);
+  bool refuse(VykMsg* cause, std::int32_t number) const;
 
-  bool reopen();
-  // Now other files are open, or another user has them: nothing that was made before may stay. Without memory
-  // for what is new all of it does.
-  virtual void reopened() {}
   FynTransResult startFiles(FynMode mode);
   bool startStructures(FynMode mode, bool reload);
   bool endStructures();
@@ -250,11 +238,10 @@ class iDB : public FynDatabaseInfo {
 
   const FynClient& client_;
   VykString name_, path_, definitionFile_;
-  VykSearchPath searchPath_;
   std::uint32_t knownDocuments_ = 0;
   std::uint32_t indexState_ = 0;
-  std::unique_ptr<Open> open_;
-  std::unique_ptr<Documents> documents_;
+  Opening* open_ = nullptr;
+  std::unique_ptr<Opening> whole_;
 };
 
 // Reads a database in a transaction of its own, where none runs. Long walks are faster inside of one.

@@ -39,7 +39,7 @@ VykMsg* iDB::copyWords(iDB& copy, const FynVirtualBitStrings& documents) {
     if (VykMsg* cause = qoReadFile(accessFile().c_str(), copy.open_->accessRights)) return cause;
   }
   if (!copy.makeIndexer()) return VykError(VYK_MEMORY);
-  FynMemoryIndexer& indexer = *copy.documents_->indexer;
+  FynMemoryIndexer& indexer = *copy.open_->indexer;
   FynInterrupt interrupt = client_.interrupt();
   FynIndexCopy words(index(), copy.index(), languageSystem(), indexer);
   const bool leavesDead = FynSystemYes(leavesDeadLine);

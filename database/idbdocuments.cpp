@@ -17,14 +17,14 @@ bool iDB::touch(std::int32_t docid, std::int32_t failure) {
 }
 
 bool iDB::makeIndexer() {
-  if (documents_->indexer) return true;
-  documents_->interrupt = client_.interrupt();
+  if (open_->indexer) return true;
+  open_->interrupt = client_.interrupt();
   const FynMemoryIndexer::Options options = {
       .indexSize = schema().indexSize(), .stem = schema().isIndexStemming(), .decompound = decompounds()};
-  documents_->indexer =
-      std::make_unique<FynMemoryIndexer>(index(), languageSystem(), options, &*documents_->interrupt);
-  if (documents_->indexer->created()) return true;
-  documents_->indexer.reset();
+  open_->indexer =
+      std::make_unique<FynMemoryIndexer>(index(), languageSystem(), options, &*open_->interrupt);
+  if (open_->indexer->created()) return true;
+  open_->indexer.reset();
   handler().warning("Not enough memory for indexing.");
   return false;
 }
@@ -51,15 +51,15 @@ std::int32_t iDB::indexRecord(const FynView& reader, std::int32_t docid) {
   const FynView view = indexView(reader, docid, 65);
   if (!view || !touch(docid, 2877)) return 0;
   if (!makeIndexer()) return -1;
-  if (mayHaveBeenUsed) documents_->indexer->removeStored(docid);  // what is left of another document
+  if (mayHaveBeenUsed) open_->indexer->removeStored(docid);  // what is left of another document
 
-  const std::int32_t before = documents_->indexer->wordsAdded();
+  const std::int32_t before = open_->indexer->wordsAdded();
   const std::int32_t result =
-      view.as<FynIndexContentsMixin>()->indexContents(docid, *documents_->indexer, FynIndexerMixin::add);
+      view.as<FynIndexContentsMixin>()->indexContents(docid, *open_->indexer, FynIndexerMixin::add);
   if (result < 0) handler().internal(1912, docid, path_);
   if (result == 0) handler().warning(FynSystemString(nothingToIndexLine).view());
   if (result <= 0) return -1;
-  if (!storeLocation(reader, documents_->indexer->wordsAdded() - before, docid)) {
+  if (!storeLocation(reader, open_->indexer->wordsAdded() - before, docid)) {
     handler().internal(1913, path_);
     return -1;
   }
@@ -77,7 +77,7 @@ std::int32_t iDB::deindexRecord(const FynView& reader, std::int32_t docid) {
   if (!makeIndexer()) return -1;
   const FynView view = reader ? indexView(reader, docid, 66) : FynView();
   if (!view) {
-    documents_->indexer->removeStored(docid);
+    open_->indexer->removeStored(docid);
     return removeLocation(docid) ? 1 : -1;
   }
   if (!decrypt(reader)) {
@@ -117,14 +117,14 @@ std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std
   // The old text may have been edited to as many words. When the flush finds that out, the new one stands in
   // the index, too, so all of the old one goes now. Where the index knows no places, that would cost the way
   // through the dictionary each time, and what such an edit has left stays.
-  if (FynMemoryIndexer::knowsPlaces(schema().indexSize())) documents_->indexer->removeStored(docid);
-  const std::int32_t wordsBefore = documents_->indexer->wordsAdded();
-  if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *documents_->indexer, FynIndexerMixin::add) <
+  if (FynMemoryIndexer::knowsPlaces(schema().indexSize())) open_->indexer->removeStored(docid);
+  const std::int32_t wordsBefore = open_->indexer->wordsAdded();
+  if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *open_->indexer, FynIndexerMixin::add) <
       1) {
     handler().internal(1916, docid, path_);
     return -1;
   }
-  const std::int32_t length = documents_->indexer->wordsAdded() - wordsBefore;
+  const std::int32_t length = open_->indexer->wordsAdded() - wordsBefore;
   if (!removeLocation(docid) || !storeLocation(after, length, docid)) {
     handler().internal(1917, docid, path_);
     return -1;
@@ -158,7 +158,7 @@ bool iDB::isSameRecord(const FynView& before, const FynView& after) const {
 
 // Where the text was edited to as many words, the flush finds out.
 bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
-  FynMemoryIndexer& indexer = *documents_->indexer;
+  FynMemoryIndexer& indexer = *open_->indexer;
   if (!isEdited) {
     const std::int32_t before = indexer.wordsDeleted();
     if (view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove) < 0) {
@@ -171,7 +171,7 @@ bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
 }
 
 bool iDB::storeLocation(const FynView& reader, std::int32_t length, std::int32_t docid) {
-  if (VykMsg* cause = documents_->indexer->recordIndexed(length, docid)) {
+  if (VykMsg* cause = open_->indexer->recordIndexed(length, docid)) {
     VykReportTrouble(cause);
     return false;
   }
@@ -184,14 +184,14 @@ bool iDB::storeLocation(const FynView& reader, std::int32_t length, std::int32_t
 }
 
 bool iDB::removeLocation(std::int32_t docid) {
-  VykMsg* cause = documents_->indexer->recordRemoved(docid);
+  VykMsg* cause = open_->indexer->recordRemoved(docid);
   VykReportTrouble(cause);
   return !cause && locations().remove(docid);
 }
 
 void iDB::showProgress() const {
   if (FynSystemYes(noProgressLine)) return;
-  const FynMemoryIndexer& indexer = *documents_->indexer;
+  const FynMemoryIndexer& indexer = *open_->indexer;
   handler().information(FynSystemString(indexedLine).view(), indexer.wordsAdded() + indexer.wordsDeleted(),
                         indexer.recordsProcessed());
 }

@@ -1,5 +1,6 @@
 // Transactions of a database: the files, and with them all that memory holds of what they store.
 #include <exception>
+#include <utility>
 
 #include "database/idb.h"
 #include "platform/fynhost.h"
@@ -15,6 +16,14 @@ FynTransResult iDB::beginTransaction(FynMode mode) {
     handler().warning(FynSystemString(inTransactionLine).view(), name_);
     return qoTransThisProcessExist;
   }
+  // Nobody would know of one that has begun only in part.
+  struct Attempt {
+    iDB& database;
+    bool isWhole = false;
+    ~Attempt() {
+      if (!isWhole && database.inTransaction()) database.abort();
+    }
+  } attempt{*this};
   const FynTransResult result = startFiles(mode);
   if (result != qoTransSuccess) {
     handler().internal(
@@ -27,39 +36,21 @@ FynTransResult iDB::beginTransaction(FynMode mode) {
     handler().information(FynSystemString(settledLine).view(), name_,
                           isCommitted ? "committed\n" : "aborted\n");
   }
-  const bool reload = open_->files.changed() || open_->mustReload;
-  open_->mustReload = true;  // unless all goes well
-  if (reload) ++indexState_;
-  bool isStarted = false;
-  try {
-    isStarted = startStructures(mode, reload);
-  } catch (...) {
-    abort();  // nobody knows of it
-    throw;
-  }
-  if (!isStarted) {
-    abort();
-    return qoTransError;
-  }
+  if (open_->mustReload) ++indexState_;
+  if (!startStructures(mode, std::exchange(open_->mustReload, true))) return qoTransError;
   open_->mustReload = false;
+  attempt.isWhole = true;
   return qoTransSuccess;
 }
 
+// What others have put in the place of the open files, or taken away, holds nothing that is written here.
 FynTransResult iDB::startFiles(FynMode mode) {
-  try {
-    FynTransResult result = open_->files.start(mode);
-    // What others have put in the place of the open files, or taken away, holds nothing that is written here.
-    while (!open_->files.areInPlace()) {
-      static_cast<void>(open_->files.abort());
-      result = qoTransError;
-      if (!reopen()) break;
-      result = open_->files.start(mode);
-    }
-    return result;
-  } catch (...) {
-    static_cast<void>(open_->files.abort());  // nobody knows of it
-    open_->mustReload = true;                 // nor of what others had changed
-    throw;
+  for (;;) {
+    const FynTransResult result = open_->files.start(mode);
+    open_->mustReload |= open_->files.changed();
+    if (open_->files.areInPlace()) return result;
+    static_cast<void>(open_->files.abort());
+    if (!openAnew(open_->mode, nullptr, open_->user)) return qoTransError;
   }
 }
 
@@ -79,7 +70,7 @@ bool iDB::endStructures() {
   VykMsg* cause = index().inTransaction() ? index().commit() : nullptr;
   const bool isDone = !cause && locations().commit();
   if (isDone && transactionMode() == fynWrite && settings().isOldStyle()) {
-    cause = FynLanguageSystemPageMgrIO(*open_->main, searchPath_, open_->languageSystem).commit();
+    cause = FynLanguageSystemPageMgrIO(*open_->main, searchPath(), open_->languageSystem).commit();
   }
   if (isDone && !cause) cause = settings().commit();
   VykReportTrouble(cause);
@@ -89,7 +80,7 @@ bool iDB::endStructures() {
 bool iDB::flushIndexer() {
   ++indexState_;
   VykMsg* cause = open_->files.leaveReplaced();
-  if (!cause && documents_->indexer) cause = documents_->indexer->flush();
+  if (!cause && open_->indexer) cause = open_->indexer->flush();
   VykReportTrouble(cause);
   return !cause;
 }
@@ -112,7 +103,7 @@ bool iDB::commit() {
   if (!cause) cause = open_->files.commit();
   if (!cause && isDone) {
     settings().endTransaction();
-    documents_->indexer.reset();
+    open_->indexer.reset();
     return true;
   }
   VykReportTrouble(cause);
@@ -128,8 +119,7 @@ bool iDB::abort() {
   }
   const bool mustRead = transactionMode() == fynWrite && !open_->files.isNew();  // new files go
   VykMsg* cause = open_->files.abort();
-  if (!documents_) return !cause;  // memory ran out while it was opened
-  documents_->indexer.reset();
+  open_->indexer.reset();
   ++indexState_;
   settings().abort();
   if (mustRead) {

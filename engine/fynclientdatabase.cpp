@@ -26,21 +26,6 @@ bool FynClientDatabase::take() {
   return FynApiCall::take(user_);
 }
 
-bool FynClientDatabase::open(FynMode mode, const char* password) {
-  if (isOpen()) return iDB::open(mode, password);
-  return wholly([&] {
-    if (!iDB::open(mode, password)) return false;
-    openCompanions();
-    return true;
-  });
-}
-
-bool FynClientDatabase::create(const FynSchemaElt& settings, const char* password, bool noPageSets) {
-  if (!iDB::create(settings, password, noPageSets)) return false;
-  openCompanions();
-  return true;
-}
-
 void FynClientDatabase::openCompanions() {
   const auto searcher = std::make_shared<FynSearcher>(*this, environment_.history());
   VykReportWarning(searcher->openThesaurus());

@@ -26,8 +26,6 @@ class FynClientDatabase final : public iDB {
                     const VykString& definitionFile);
   ~FynClientDatabase() override;
 
-  bool open(FynMode mode, const char* password) override;
-  bool create(const FynSchemaElt& settings, const char* password, bool noPageSets) override;
   bool close() override;
   // Also in a transaction, which is aborted. Callbacks of the call that runs can't open it again.
   void closeForGood();
@@ -75,11 +73,10 @@ class FynClientDatabase final : public iDB {
   } session;
 
  private:
-  // Files beside the database, which works without them. Until they are open nothing of the old ones goes.
-  void openCompanions();
+  // Files beside the database, which works without them.
+  void openCompanions() override;
   VykMsg* openHeaders(std::unique_ptr<FynDocHeaderSource>& headers);
   void release();
-  void reopened() override { openCompanions(); }
 
   bool applyDomain(FynDynArrayPointer& hits) const;
   void replaceHits(VykPointer<FynHitList> hits);

@@ -1,5 +1,6 @@
 // Searches in a damaged index fail; they don't find less, or something else.
 #include <algorithm>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <random>
 #include <string>
@@ -131,6 +132,40 @@ TEST_F(DamageTest, OfSingleBitsIsMostlySeen) {
     failed += outcome.failed;
   }
   EXPECT_LT(10 * wrong, failed);
+}
+
+// A lost block is met at any step of an opening.
+TEST_F(DamageTest, LeavesADatabaseOpenOrClosedAsItWas) {
+  const auto put = [this](const std::string& bytes) {
+    write("new", bytes);
+    std::filesystem::rename(directory_.path("new"), directory_.path("sea.db"));
+  };
+  sDBSTATtag status{};
+  ASSERT_EQ(sOpenDB(environment_, "sea", nullptr, 0, &status), 1);
+  sDatabase* sea = status.handle;
+  int refused = 0, opened = 0;
+  for (std::size_t at = 0; at < good_.size(); at += 512) {
+    if (good_.find_first_not_of('\0', at) >= at + 512) continue;
+    const std::string damaged = std::string(good_).replace(at, 512, 512, '\0');
+    ASSERT_EQ(sSearchDB(sea, "white", 0), 60) << at << messages();
+    ASSERT_EQ(sSeekToDocDB(sea, 7, nullptr), 1) << at;
+    put(damaged);
+    int result = 0;
+    sTRANStag* reading = sStartTransDB(sea, 0, &result);
+    ++(reading ? opened : refused);
+    if (reading) sCommitTransDB(reading, nullptr);
+    EXPECT_EQ(sGetNumHitsDB(sea), reading ? 0 : 60) << at;
+    EXPECT_EQ(sTellCurDocid(sea), reading ? 0 : 7) << at;
+
+    ASSERT_EQ(sCloseDB(sea), 1) << at;
+    const bool isOpen = sOpenDB(environment_, "sea", nullptr, 0, &status) == 1;
+    EXPECT_EQ(isOpen, reading != nullptr) << at;
+    EXPECT_EQ(sGetStatDB(sea, &status), 1) << at;
+    EXPECT_EQ(status.isOpen, int{isOpen}) << at;
+    put(good_);
+    ASSERT_EQ(sOpenDB(environment_, "sea", nullptr, 0, &status), 1) << at << messages();
+  }
+  EXPECT_GT(std::min(refused, opened), 10);
 }
 
 }  // namespace
