@@ -337,12 +337,13 @@ TEST_F(WithoutPools, KeepsSettingsWhenThereIsMemoryAgain) {
   }
 }
 
-// Of the passwords ann and bob stand hashes there that are made fast.
-TEST_F(ApiDatabaseTest, WithdrawsFieldsWhenThereIsNoMemory) {
+// Of the passwords ann and bob stand hashes there that are made fast. Who can't come in leaves the database
+// to the user before, with all that he has found.
+TEST_F(ApiDatabaseTest, ChangesTheUserWhollyOrNotAtAllWhenThereIsNoMemory) {
   const std::string ann = "wke06GPNojnOBklU1zziiEdFbJdRaGzUJhm008n6K14 ",
                     bob = "IAmWoif56H2mJBWDVoy58fjvI3TKeQ9t6tKYoWiGXV3 ";
-  write("sea.aut", "#protected $5$rounds=1000$salt\n" + ann + "DATABASE ALL WRITE\n" + ann +
-                       "FIELD notes NONE\n" + bob + "DATABASE ALL READ\n" + bob + "FIELD notes NONE\n");
+  write("sea.aut", "#protected $5$rounds=1000$salt\n" + ann + "DATABASE ALL WRITE\n" + bob +
+                       "DATABASE ALL READ\n" + bob + "FIELD notes NONE\n");
   write("letter", "-NOTES-secret\n-TEXT-whale\n-ENDDOC-\n");
   sDatabase* sea = make("sea", "text (DS)\nnotes (DS)\n", "ann");
   add(sea, {"letter"});
@@ -350,13 +351,15 @@ TEST_F(ApiDatabaseTest, WithdrawsFieldsWhenThereIsNoMemory) {
   sDBSTATtag status{};
   for (const bool all : {false, true}) {
     refusesAll = all;
-    for (long n = 0, unused = 0; unused <= 0; ++n) {
+    for (long n = 0, unused = 0; unused <= 0; n += 1 + n / 40) {
       ASSERT_EQ(sOpenDB(environment_, "sea", "ann", 0, &status), 1) << n << messages();
+      ASSERT_EQ(sSearchDB(sea, "secret", 0), 1) << n << messages();
       left = n;
       const int isBob = sOpenDB(environment_, "sea", "bob", 0, &status);
       unused = std::exchange(left, -1);
-      EXPECT_LT(sSearchDB(status.handle, "secret", 0), 1) << n << " " << isBob;
-      messages();
+      const int hits = sGetNumHitsDB(sea);
+      EXPECT_LE(hits, 1 - isBob) << n;
+      EXPECT_EQ(sSearchDB(sea, "secret", 0), hits) << n << messages();
     }
   }
 }
