@@ -100,8 +100,7 @@ bool iDB::hasAccessFile() const {
 std::uint32_t iDB::numDocuments() {
   if (!isOpen()) return knownDocuments_;
   const FynReading reading(*this);
-  if (reading) knownDocuments_ = locations().count();
-  return knownDocuments_;
+  return reading ? locations().count() : knownDocuments_;
 }
 
 bool iDB::refuse(VykMsg* cause, std::int32_t number) const {
@@ -410,7 +409,6 @@ bool iDB::close() {
     handler().warning(FynSystemString(staysOpenLine).view(), name_);
     return false;
   }
-  knownDocuments_ = locations().count();
   whole_.reset();
   return true;
 }

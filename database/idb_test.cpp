@@ -18,6 +18,11 @@ TEST_F(DatabaseTest, KeepsDocumentsAndFindsTheirWordsAgain) {
     ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
     EXPECT_EQ(database->indexRecord(reader(*database, "whale.txt"), 0), 1) << client_.messages.take();
     EXPECT_TRUE(commit(*database)) << client_.messages.take();
+    ASSERT_EQ(database->beginTransaction(fynWrite), qoTransSuccess);
+    EXPECT_EQ(database->indexRecord(reader(*database, "whale.txt"), 0), 2) << client_.messages.take();
+    EXPECT_EQ(database->numDocuments(), 2U);
+    EXPECT_TRUE(database->abort() && database->close());
+    EXPECT_EQ(database->numDocuments(), 1U) << "as it was when it was open";
   }
   const auto database = open("sea", fynRead);
   EXPECT_EQ(database->numDocuments(), 1U);

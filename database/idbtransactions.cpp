@@ -1,5 +1,4 @@
 // Transactions of a database: the files, and with them all that memory holds of what they store.
-#include <exception>
 #include <utility>
 
 #include "database/idb.h"
@@ -104,6 +103,7 @@ bool iDB::commit() {
   if (!cause && isDone) {
     settings().endTransaction();
     open_->indexer.reset();
+    knownDocuments_ = locations().count();
     return true;
   }
   VykReportTrouble(cause);
@@ -111,29 +111,17 @@ bool iDB::commit() {
   return false;
 }
 
-// What memory holds is read anew at once, as others may write before the next transaction.
+// The next transaction reads anew what memory holds.
 bool iDB::abort() {
   if (!inTransaction()) {
     handler().internal(1889, path_);
     return true;
   }
-  const bool mustRead = transactionMode() == fynWrite && !open_->files.isNew();  // new files go
+  open_->mustReload |= transactionMode() == fynWrite;
   VykMsg* cause = open_->files.abort();
   open_->indexer.reset();
   ++indexState_;
   settings().abort();
-  if (mustRead) {
-    open_->mustReload = true;
-    try {
-      const bool canRead = open_->files.start(fynRead) == qoTransSuccess;
-      VykMsg* failure = index().abort();
-      VykReportTrouble(failure);
-      if (locations().abort() && !failure && canRead) open_->mustReload = false;
-    } catch (const std::exception&) {
-      // Without memory the next transaction does it.
-    }
-    static_cast<void>(open_->files.abort());
-  }
   VykReportTrouble(cause);
   if (cause) handler().internal(1819, path_);
   return !cause;
