@@ -208,49 +208,39 @@ VykMsg* iDB::loadSchema(const FynSchemaElt& settings, FynSchema_Db::LoadMode mod
   return cause ? VykError(cause, FYN_NOLOADSCHEMA, path_) : nullptr;
 }
 
-VykMsg* iDB::partitions(bool isNew, std::vector<Partition>& partitions) const {
-  bool hasDictionary = false, hasStorageKeys = false;
+// Opens the files that the settings name beside the main one, or makes them with it.
+VykMsg* iDB::addPartitions(bool noPageSets) {
+  const bool isNew = open_->files.isNew();
+  open_->dictionary = open_->storageKeys = open_->main;
   for (const FynSchemaElt& setting : FynSchemaEltIterator(schema().value(SCHEMA_KEY_Partition))) {
     const VykString name = setting.string();
-    Partition partition;
-    partition.file = qoIsAbsolute(name) ? name : isNew ? qoJoinPath(directory(), name) : findFile(name);
-    partition.hasDictionary = setting.getProperty(partitionHasDictionary).number() != 0;
-    partition.hasStorageKeys = setting.getProperty(partitionHasStorageKeys).number() != 0;
+    const VykString file = qoIsAbsolute(name) ? name : isNew ? qoJoinPath(directory(), name) : findFile(name);
+    const bool hasDictionary = setting.getProperty(partitionHasDictionary).number() != 0;
+    const bool hasStorageKeys = setting.getProperty(partitionHasStorageKeys).number() != 0;
     // A removal that was cut off has taken some with it.
-    if (open_->isBeingRemoved && (partition.file.empty() || VykFileExists(partition.file.c_str()))) continue;
-    if (partition.file.empty()) return VykError(FYN_MISSING_PARTITION_FILE, name);
-    if (partition.hasStorageKeys && hasStorageKeys) return VykError(FYN_REDEF_STORAGEKEY_PARTITION, name);
-    if (partition.hasDictionary && hasDictionary) return VykError(FYN_REDEF_DIC_PARTITION, name);
-    hasDictionary |= partition.hasDictionary;
-    hasStorageKeys |= partition.hasStorageKeys;
-    if (partition.hasDictionary || partition.hasStorageKeys) partitions.push_back(std::move(partition));
-  }
-  return nullptr;
-}
+    if (open_->isBeingRemoved && (file.empty() || VykFileExists(file.c_str()))) continue;
+    if (file.empty()) return VykError(FYN_MISSING_PARTITION_FILE, name);
+    if (hasStorageKeys && open_->storageKeys != open_->main) {
+      return VykError(FYN_REDEF_STORAGEKEY_PARTITION, name);
+    }
+    if (hasDictionary && open_->dictionary != open_->main) return VykError(FYN_REDEF_DIC_PARTITION, name);
+    if (!hasDictionary && !hasStorageKeys) continue;
 
-// Adds a file for each, which `add` opens or makes.
-template <typename Add>
-VykMsg* iDB::addPartitions(Add add, bool isNew) {
-  open_->dictionary = open_->storageKeys = open_->main;
-  std::vector<Partition> all;
-  if (VykMsg* cause = partitions(isNew, all)) return cause;
-  for (const Partition& partition : all) {
     FynPageManager* pages = nullptr;
-    if (VykMsg* cause = add(partition, pages)) return VykError(cause, VYK_FAILED_FILE_OPEN, partition.file);
-    if (partition.hasDictionary) open_->dictionary = pages;
-    if (partition.hasStorageKeys) open_->storageKeys = pages;
+    const std::int32_t pageSets = hasStorageKeys ? SCHEMA_KEY_PageSetsLoc : SCHEMA_KEY_PageSetsDic;
+    VykMsg* cause = isNew ? open_->files.create(file, layoutFor(schema(), pageSets, noPageSets, 0), pages)
+                          : open_->files.open(file, open_->mode, pages);
+    if (cause) return VykError(cause, VYK_FAILED_FILE_OPEN, file);
+    if (hasDictionary) open_->dictionary = pages;
+    if (hasStorageKeys) open_->storageKeys = pages;
   }
   return nullptr;
 }
 
 // Ends the transaction, as files can't join one that has begun.
 VykMsg* iDB::openPartitions() {
-  if (VykMsg* cause = open_->files.commit()) return cause;
-  return addPartitions(
-      [&](const Partition& partition, FynPageManager*& pages) {
-        return open_->files.open(partition.file, open_->mode, pages);
-      },
-      false);
+  VykMsg* cause = open_->files.commit();
+  return cause ? cause : addPartitions(false);
 }
 
 // Applies the rights of whoever has the password, or of the user. Where another one has the database open, he
@@ -393,13 +383,7 @@ VykMsg* iDB::createSettings(const FynSchemaElt& settings, const char* password, 
   FynLanguageSystemPageMgrIO stored(*open_->main, searchPath(), open_->languageSystem);
   if (VykMsg* cause = stored.commit()) return cause;
   if (VykMsg* cause = open_->schema->checkDbFields(*open_->languageSystem)) return cause;
-  return addPartitions(
-      [&](const Partition& partition, FynPageManager*& pages) {
-        const std::int32_t pageSets =
-            partition.hasStorageKeys ? SCHEMA_KEY_PageSetsLoc : SCHEMA_KEY_PageSetsDic;
-        return open_->files.create(partition.file, layoutFor(schema(), pageSets, noPageSets, 0), pages);
-      },
-      true);
+  return addPartitions(noPageSets);
 }
 
 bool iDB::close() {

@@ -17,9 +17,10 @@
 // Whoever reads does it in a transaction too: see `FynReading`. What fails is reported to the client.
 //
 // All that belongs to an open database is one `Opening`. It is made whole and then takes the place of the one
-// before, alike when the database is opened or made, when others have replaced its files, and when another user
-// comes. What fails on the way goes with the opening that was never put there. What outlives an opening is in
-// the database itself: its names, the number of documents and the state of the index that were seen last.
+// before, alike when the database is opened or made, when others have replaced its files, and when another
+// user comes. What fails on the way goes with the opening that was never put there. What outlives an opening
+// is in the database itself: its names, the number of documents and the state of the index that were seen
+// last.
 #pragma once
 
 #include <array>
@@ -189,10 +190,6 @@ class iDB : public FynDatabaseInfo {
     std::optional<FynInterrupt> interrupt;
     std::unique_ptr<FynMemoryIndexer> indexer;  // of a write transaction
   };
-  struct Partition {
-    VykString file;
-    bool hasDictionary = false, hasStorageKeys = false;
-  };
 
   bool openAnew(FynMode mode, const char* password, const std::string& user);
   bool put(std::unique_ptr<Opening> opening);
@@ -208,9 +205,7 @@ class iDB : public FynDatabaseInfo {
   VykSearchPath searchPath() const;
   VykPointer<FynSchema_Db> makeSchema(FynPageManager* pages) const;
   VykMsg* loadSchema(const FynSchemaElt& settings, FynSchema_Db::LoadMode mode);
-  VykMsg* partitions(bool isNew, std::vector<Partition>& partitions) const;
-  template <typename Add>
-  VykMsg* addPartitions(Add add, bool isNew);
+  VykMsg* addPartitions(bool noPageSets);
   VykMsg* openPartitions();
   bool startClasses();
   bool admit(const char* password, std::string user);
