@@ -18,9 +18,8 @@
 //
 // All that belongs to an open database is one `Opening`. It is made whole and then takes the place of the one
 // before, alike when the database is opened or made, when others have replaced its files, and when another
-// user comes. What fails on the way goes with the opening that was never put there. What outlives an opening
-// is in the database itself: its names, the number of documents and the state of the index that were seen
-// last.
+// user comes. What fails on the way goes with the opening that was never put there. Names, the number of
+// documents and the state of the index outlive it: the database itself has them.
 #pragma once
 
 #include <array>
@@ -162,8 +161,8 @@ class iDB : public FynDatabaseInfo {
   FynView openReader(const FynRecordKeys& keys, std::int32_t docid);
 
  private:
-  // In the order in which it is made. While it is, and while it ends, the database answers for it (`open_`):
-  // readers and views that are started then ask for the settings and the language.
+  // In the order in which it is made. The database answers for it already then, and until it has ended:
+  // readers and views ask for settings and language when they are told of either.
   struct Opening {
     Opening(iDB& database, const VykString& path, FynMode mode);
     ~Opening();
@@ -193,8 +192,8 @@ class iDB : public FynDatabaseInfo {
 
   bool openAnew(FynMode mode, const char* password, const std::string& user);
   bool put(std::unique_ptr<Opening> opening);
-  // The last step of an opening: what else belongs to it is made anew, and only then takes the place of what
-  // was there.
+  // The last step, for what a client adds: that is made whole, too, before it takes the place of what was
+  // there.
   virtual void openCompanions() {}
   VykMsg* openSettings();
   bool make(const FynSchemaElt& settings, const char* password, bool noPageSets, const iDB* original);
@@ -235,8 +234,8 @@ class iDB : public FynDatabaseInfo {
   VykString name_, path_, definitionFile_;
   std::uint32_t knownDocuments_ = 0;
   std::uint32_t indexState_ = 0;
-  Opening* open_ = nullptr;
-  std::unique_ptr<Opening> whole_;
+  std::unique_ptr<Opening> whole_;  // the one in its place
+  Opening* open_ = nullptr;         // the one that answers
 };
 
 // Reads a database in a transaction of its own, where none runs. Long walks are faster inside of one.

@@ -1,5 +1,6 @@
 // FynClientDatabase: a database as a client has it in hand: with the hits of the last search, the document
-// that is being read, and the places that the functions of the API remember between calls.
+// that is being read, and the places that the functions of the API remember between calls. All this goes with
+// the opening that it was made for. The history of the client outlives it, without the hits.
 #pragma once
 
 #include <cstdint>
@@ -60,7 +61,7 @@ class FynClientDatabase final : public iDB {
     std::size_t cursor = 0;
     const FynFeedbackWord* current() const { return cursor < words.size() ? &words[cursor] : nullptr; }
   };
-  // What the functions of the API remember from one call to the next. The closing ends it.
+  // What the functions of the API remember from one call to the next.
   struct Session {
     FynSearchDomain domain;
     FynHeirFile hierarchy{true};  // the one beside the database, if it has one
@@ -73,7 +74,7 @@ class FynClientDatabase final : public iDB {
   } session;
 
  private:
-  // Files beside the database, which works without them.
+  // The searcher, and files beside the database, which works without them.
   void openCompanions() override;
   VykMsg* openHeaders(std::unique_ptr<FynDocHeaderSource>& headers);
   void release();
