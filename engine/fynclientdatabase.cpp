@@ -27,7 +27,7 @@ bool FynClientDatabase::take() {
 }
 
 void FynClientDatabase::openCompanions() {
-  const auto searcher = std::make_shared<FynSearcher>(*this, environment_.history());
+  auto searcher = std::make_shared<FynSearcher>(*this, environment_.history());
   VykReportWarning(searcher->openThesaurus());
   std::unique_ptr<FynDocHeaderSource> headers;
   VykReportWarning(openHeaders(headers));
@@ -36,10 +36,7 @@ void FynClientDatabase::openCompanions() {
   if (!VykFileExists(contents.c_str()) && !begun.hierarchy.open(contents, givenPath() + ".hir"))
     handler().internal(2852, contents);
 
-  release();
-  searcher_ = searcher;
-  headers_ = std::move(headers);
-  session = std::move(begun);
+  replaceCompanions(std::move(searcher), std::move(headers), std::move(begun));
 }
 
 VykMsg* FynClientDatabase::openHeaders(std::unique_ptr<FynDocHeaderSource>& headers) {
@@ -50,17 +47,18 @@ VykMsg* FynClientDatabase::openHeaders(std::unique_ptr<FynDocHeaderSource>& head
   return headers ? nullptr : VykError(FYN_NOCREATEHITLIST, name(), file);
 }
 
-void FynClientDatabase::release() {
+void FynClientDatabase::replaceCompanions(std::shared_ptr<FynSearcher> searcher,
+                                          std::unique_ptr<FynDocHeaderSource> headers, Session begun) {
   closeDocument();
   replaceHits({});
   environment_.history().releaseHits(this);  // whoever opens it next may not have found them
-  headers_.reset();
-  session = {};
-  searcher_.reset();
+  headers_ = std::move(headers);
+  session = std::move(begun);
+  searcher_ = std::move(searcher);
 }
 
 bool FynClientDatabase::close() {
-  if (!inTransaction()) release();
+  if (!inTransaction()) replaceCompanions({}, {}, {});
   return iDB::close();
 }
 

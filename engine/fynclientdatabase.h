@@ -77,7 +77,8 @@ class FynClientDatabase final : public iDB {
   // The searcher, and files beside the database, which works without them.
   void openCompanions() override;
   VykMsg* openHeaders(std::unique_ptr<FynDocHeaderSource>& headers);
-  void release();
+  void replaceCompanions(std::shared_ptr<FynSearcher> searcher, std::unique_ptr<FynDocHeaderSource> headers,
+                         Session begun);
 
   bool applyDomain(FynDynArrayPointer& hits) const;
   void replaceHits(VykPointer<FynHitList> hits);

@@ -1,5 +1,5 @@
-// FynSearcher: answers queries on one open database. It is made at the opening and goes with the closing, and
-// all that searches keep goes with it.
+// FynSearcher: answers queries on one open database. It is made for an opening and goes with it, and so does
+// all that searches keep.
 #pragma once
 
 #include <cstdint>
