@@ -21,8 +21,7 @@ bool iDB::makeIndexer() {
   open_->interrupt = client_.interrupt();
   const FynMemoryIndexer::Options options = {
       .indexSize = schema().indexSize(), .stem = schema().isIndexStemming(), .decompound = decompounds()};
-  open_->indexer =
-      std::make_unique<FynMemoryIndexer>(index(), languageSystem(), options, &*open_->interrupt);
+  open_->indexer = std::make_unique<FynMemoryIndexer>(index(), languageSystem(), options, &*open_->interrupt);
   if (open_->indexer->created()) return true;
   open_->indexer.reset();
   handler().warning("Not enough memory for indexing.");
@@ -119,8 +118,7 @@ std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std
   // through the dictionary each time, and what such an edit has left stays.
   if (FynMemoryIndexer::knowsPlaces(schema().indexSize())) open_->indexer->removeStored(docid);
   const std::int32_t wordsBefore = open_->indexer->wordsAdded();
-  if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *open_->indexer, FynIndexerMixin::add) <
-      1) {
+  if (newView.as<FynIndexContentsMixin>()->indexContents(docid, *open_->indexer, FynIndexerMixin::add) < 1) {
     handler().internal(1916, docid, path_);
     return -1;
   }
