@@ -194,7 +194,12 @@ TEST_F(AccessRights, ChangeWithTheUser) {
   EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1);
   EXPECT_EQ(sGetNumHitsDB(sea), 1);
 
+  sDBSTATtag status{};
+  status.hideFieldLabels = 1;
+  EXPECT_EQ(sModDB(sea, &status), 1);
   ASSERT_EQ(open("carl", 0), sea) << messages();
+  EXPECT_EQ(sGetStatDB(sea, &status), 1);
+  EXPECT_EQ(status.hideFieldLabels, 1) << "the application stays the same";
   char line[100];
   EXPECT_EQ(sGetNumHitsDB(sea), 0);
   EXPECT_EQ(sGetDocLineDB(sea, 0, line, sizeof line), -1) << line;
