@@ -62,7 +62,7 @@ class FynMemoryIndexer final : public FynIndexerMixin {
   std::int32_t storedLength(std::int32_t docid);
   // Takes a document out by what the index has of it; what is added for the document stays. All such
   // documents together cost the flush one way through the dictionary, unless few words were fed and theirs
-  // are among them.
+  // are among them, or begin as they do.
   void removeStored(std::int32_t docid) { removed_.push_back(docid); }
   VykMsg* flush() override;
 

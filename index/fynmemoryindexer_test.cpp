@@ -280,8 +280,8 @@ TEST(IndexHistory, FindsWhatASmallEditLeavesBehind) {
   }
 }
 
-// Texts that were edited to as many words before they are taken out, in a dictionary with many others: those
-// are left alone as soon as all is found.
+// Texts that were edited to as many words before they are taken out or replaced, in a dictionary with many
+// others: those are left alone as soon as all is found.
 TEST(IndexHistory, FindsTheWordsThatWereCorrected) {
   const struct {
     const char *before, *after;
@@ -308,7 +308,10 @@ TEST(IndexHistory, FindsTheWordsThatWereCorrected) {
     history.feed(doc, {{1, c.before}}, FynIndexerMixin::add);
     ASSERT_EQ(history.indexer().recordIndexed(c.length, doc++), nullptr);
   }
-  for (TestIndex* index : {&history, &fresh}) index->add(100, {{1, words}});
+  for (TestIndex* index : {&history, &fresh}) {
+    index->add(50, {{1, "zebra word1 word2"}});
+    index->add(100, {{1, words}});
+  }
   fresh.commit();
   const std::clock_t added = commit();
   std::clock_t corrected = 0;
@@ -320,6 +323,14 @@ TEST(IndexHistory, FindsTheWordsThatWereCorrected) {
     if (c.length > 1) corrected += time;
   }
   EXPECT_LT(corrected, added);
+  std::clock_t replaced = 0;
+  for (const std::string word : {"zerba", "zebr", "zebras", "zeb", "zebra"}) {
+    history.indexer().removeStored(50);
+    ASSERT_EQ(history.indexer().recordRemoved(50), nullptr);
+    history.add(50, {{1, word + " word1 word2"}});
+    replaced += commit();
+  }
+  EXPECT_LT(replaced, added);
   EXPECT_EQ(history.contents(), fresh.contents());
 }
 

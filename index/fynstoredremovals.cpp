@@ -34,6 +34,7 @@ bool FynStoredRemovals::goOn() {
   if (!knowsLengths()) missing_ = -1;
   isAtEnd_ = !areOthersLeft_ || documents_.empty() || missing_ == 0;
   areOthersLeft_ = false;
+  beginNear(start_);
   return !isAtEnd_;
 }
 
@@ -41,8 +42,13 @@ void FynStoredRemovals::lookFor(std::int64_t missing, std::vector<std::string> w
                                 const std::string& similar) {
   missing_ = missing;
   words_ = std::move(words);
-  dictionary_.goBehind(similar.substr(0, 2));
-  isStartLeft_ = true;
+  beginNear(similar);
+}
+
+void FynStoredRemovals::beginNear(const std::string& word) {
+  start_ = word.substr(0, 2);
+  dictionary_.goBehind(start_);
+  isStartLeft_ = !start_.empty();
 }
 
 VykMsg* FynStoredRemovals::nextWord() {
@@ -54,6 +60,8 @@ VykMsg* FynStoredRemovals::nextWord() {
     if (!value.empty()) {
       if (VykMsg* message = enter(value)) return message;
     }
+    // In the old texts another word stood in the place of this one.
+    if (places_.empty() && areOthersLeft_ && nextWord_ > 0 && start_.empty()) start_ = word_;
   }
   key_ = isAtEnd_ ? std::string_view() : word_;
   return nullptr;
@@ -80,7 +88,7 @@ VykMsg* FynStoredRemovals::nextValue(std::string_view& value) {
   }
   word_ = dictionary_.key();
   value = std::ranges::binary_search(words_, word_) ? std::string_view() : dictionary_.value();
-  isAtEnd_ = word_.empty();
+  isAtEnd_ = word_.empty() || (!isStartLeft_ && !start_.empty() && word_ > start_);
   return message;
 }
 

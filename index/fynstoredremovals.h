@@ -40,6 +40,8 @@ class FynStoredRemovals final : public FynWordSource {
   VykMsg* nextDocument();
   VykMsg* enter(std::string_view value);
   VykMsg* nextValue(std::string_view& value);
+  // A word that was corrected mostly begins as the new one does.
+  void beginNear(const std::string& word);
 
   FynInvFile& index_;
   FynInterrupt* const interrupt_;
@@ -52,8 +54,9 @@ class FynStoredRemovals final : public FynWordSource {
   std::vector<std::string> words_;  // these come before the dictionary
   std::vector<std::string>::size_type nextWord_ = 0;
   FynIndexWords dictionary_;
+  std::string start_;           // behind it the way through the dictionary begins, and there it ends
+  bool isStartLeft_ = false;    // that part comes last
   bool areOthersLeft_ = false;  // until `goOn`
-  bool isStartLeft_ = false;    // the way through it began further on
 
   std::unique_ptr<FynPostingList> list_;
   std::vector<std::int32_t>::const_iterator wanted_, wantedEnd_;
