@@ -5,6 +5,7 @@
 #include <iterator>
 #include <limits>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -124,7 +125,9 @@ class KeyedDocuments {
   // What the database has of the file; false when that can't be told.
   bool findStored(std::vector<std::int32_t>& documents) {
     std::vector<std::uint32_t> files;
-    if (!database_.locations().containers().lookupPadded(file_, files)) return false;
+    for (const std::string& name : names_) {
+      if (!database_.locations().containers().lookupPadded(name, files)) return false;
+    }
     for (const std::uint32_t file : files) {
       std::ranges::copy(database_.locations().documentsIn(file), std::back_inserter(documents));
     }
@@ -204,6 +207,7 @@ class KeyedDocuments {
     const FynView document = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
     documents.push_back(
         {docid, document ? keyOf(database_, document, field_) : std::string(), isReadAgain(docid)});
+    if (documents.back().isReadAgain) names_.emplace(FynRecordKeys::nameIn(keysOf(docid).cntnr()));
   }
 
   // The documents whose keys have these words, with others or without.
@@ -263,8 +267,9 @@ class KeyedDocuments {
     const bool isOne = found.size() == 1 && !isOther(found[0]);
     if (isOne || !knowsFields_ || std::ranges::none_of(found, &Stored::isEdited)) return true;
     std::vector<std::int32_t> documents;
+    const auto isKnown = [this](const Stored& stored) { return keyLengths_.contains(stored.docid); };
     // The keys of all others in the file will be asked for, too.
-    if (keyLengths_.empty() && start_ == 0) findStored(documents);
+    if (start_ == 0 && !std::ranges::all_of(found, isKnown)) findStored(documents);
     for (const Stored& stored : found) documents.push_back(stored.docid);
     if (!FynSucceeds([&] { return readKeyLengths(std::move(documents)); })) return false;
     std::erase_if(found, [&](const Stored& stored) { return keyLengths_[stored.docid] != length; });
@@ -284,7 +289,8 @@ class KeyedDocuments {
 
   FynClientDatabase& database_;
   std::string_view file_;
-  VykString path_;  // by which the system knows it
+  std::set<std::string> names_{std::string(file_)};  // those that the database is known to have for it
+  VykString path_;                                   // by which the system knows it
   std::uint32_t start_;
   std::int32_t field_;
   // The smallest index doesn't know in which field a word stands.

@@ -58,6 +58,9 @@ TEST_F(KeyedDocuments, StandOnceInTheSmallestIndex) {
   EXPECT_EQ(sNumDLDB(sea), 3);
   EXPECT_EQ(find(sea, "larger"), "1 ");
   EXPECT_EQ(find(sea, "shark"), "4 ");
+  write("one.txt", document("12", "shark") + document("7", "whale"));
+  ASSERT_EQ(load(sea, "./one.txt"), 1) << messages();
+  EXPECT_EQ(sNumDLDB(sea), 3);
 }
 
 TEST_F(KeyedDocuments, MayHaveKeysInsideOthers) {
@@ -145,7 +148,7 @@ TEST_F(KeyedDocuments, MoveInASmallFileInTime) {
   for (int i = 0; i < 20; ++i) {
     few = document("new" + std::to_string(i), "squid") + few;
     write("few.txt", few);
-    moved += measure("few.txt");
+    moved += measure(i % 2 == 0 ? "./few.txt" : "few.txt");
   }
   EXPECT_LT(moved, loaded);
   EXPECT_EQ(sNumDLDB(sea), 5'021);
