@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 
 #include "platform/fynerrorhandler.h"
 #include "resources/iss.h"
@@ -155,12 +156,13 @@ std::uint32_t FynLocations::containerOf(std::int32_t docid) {
 std::vector<std::int32_t> FynLocations::documentsIn(std::uint32_t container) {
   std::vector<std::int32_t> documents;
   const auto choose = [&] {
+    const auto begin = std::ranges::lower_bound(contents_, std::pair(container, 0)),
+               end = std::ranges::lower_bound(begin, contents_.end(), std::pair(container + 1, 0));
+    const auto isGone = [&](const auto& known) { return containerOf(known.second) != container; };
+    const auto last = contents_.erase(std::unique(begin, std::remove_if(begin, end, isGone)), end);
     documents.clear();
-    for (auto at = std::ranges::lower_bound(contents_, std::pair(container, 0));
-         at != contents_.end() && at->first == container; ++at) {
-      const bool isTwice = !documents.empty() && documents.back() == at->second;
-      if (!isTwice && containerOf(at->second) == container) documents.push_back(at->second);
-    }
+    std::transform(begin, last, std::back_inserter(documents),
+                   [](const auto& known) { return known.second; });
   };
   std::ranges::sort(stored_);
   const auto since = contents_.insert(contents_.end(), stored_.begin(), stored_.end());

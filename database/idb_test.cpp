@@ -151,6 +151,15 @@ TEST_F(DatabaseTest, KnowsNewDocumentsOfAFileInTime) {
   };
   const std::clock_t stored = store(false);
   EXPECT_LT(store(true), 10 * stored);
+  // As letters of one file that are written anew each time.
+  ASSERT_TRUE(keys.setCntnr("box"));
+  const std::clock_t begin = std::clock();
+  for (int i = 0; i < 3'000; ++i) {
+    const std::int32_t before = locations.last(), docid = locations.nextId();
+    EXPECT_TRUE(locations.store(docid, keys) && (i == 0 || locations.remove(before)));
+    EXPECT_EQ(locations.documentsIn(locations.containerOf(docid)), std::vector{docid});
+  }
+  EXPECT_LT(std::clock() - begin, 10 * stored);
   // One that is replaced is stored again.
   const std::int32_t last = locations.last(), next = locations.nextId();
   EXPECT_TRUE(locations.store(next, keys) && locations.remove(last) && locations.store(last, keys));
