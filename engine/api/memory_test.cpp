@@ -198,7 +198,7 @@ TEST_F(ApiDatabaseTest, GivesEachHitWhenThereIsMemoryAgain) {
                  });
 }
 
-TEST_F(ApiDatabaseTest, GivesEachWordWhenThereIsMemoryAgain) {
+TEST_F(WithoutPools, GivesEachWordWhenThereIsMemoryAgain) {
   std::string words;
   for (char letter = 'a'; letter <= 'z'; ++letter) words += std::string("harpoon") + letter + " ";
   write("words", words);
