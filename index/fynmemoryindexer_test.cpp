@@ -155,6 +155,17 @@ Document edit(Document document, RandomData& random) {
   return document;
 }
 
+// Other words and numbers, but as many.
+Document correct(Document document, RandomData& random) {
+  for (auto& [field, text] : document) {
+    for (char& letter : text) {
+      if (letter >= '0' && letter <= '9' && random.below(9) == 0)
+        letter = static_cast<char>('0' + random.below(10));
+    }
+  }
+  return document;
+}
+
 // However the text is cut into pieces. Stop words take no position; three line feeds are one break.
 TEST(Indexer, FindsWordsParagraphsAndPositions) {
   for (const std::size_t pieceSize : {1, 2, 3, 5, 7, 1000}) {
@@ -226,11 +237,16 @@ TEST(IndexHistory, LeavesWhatAFreshIndexHas) {
         const auto old = changed.find(doc);
         const bool isRemoved = old != changed.end() && random.below(3) == 0;
         if (old != changed.end()) {
-          if (random.below(4) == 0) {
-            history.indexer().removeStored(doc);
-          } else {
+          const bool isCorrected = FynMemoryIndexer::knowsPlaces(options.indexSize) && random.below(3) == 0;
+          if (isCorrected) {
+            history.feed(doc, correct(old->second, random), FynIndexerMixin::remove);
+          } else if (random.below(4) > 0) {
             history.feed(doc, old->second, FynIndexerMixin::remove);
+          } else {
+            history.indexer().removeStored(doc);
           }
+          // Nobody can tell the old words from the new ones later.
+          if (isCorrected && !isRemoved) history.indexer().removeStored(doc);
           ASSERT_EQ(history.indexer().recordRemoved(doc), nullptr);
         }
         if (isRemoved) {
