@@ -714,4 +714,18 @@ TEST_F(ApiDatabaseTest, ForgetsWordsThatWereEditedBeforeTheirDocumentWasReplaced
   EXPECT_EQ(find(sea, "whale"), "1 2");
 }
 
+// An index that knows no places can't tell that a word has gone while another came twice.
+TEST_F(ApiDatabaseTest, FindsNothingWhenAllDocumentsHaveGone) {
+  write("letter", "recieved and received\n");
+  sDatabase* sea = make("sea", "text (DS)\nIndex_Size = FieldOnly\n");
+  add(sea, {"letter"});
+  write("letter", "received and received\n");
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  EXPECT_EQ(sDelFileDB(transaction, "letter"), 1) << messages();
+  EXPECT_EQ(sProcessTransDB(transaction), 1) << messages();
+  EXPECT_EQ(sCommitTransDB(transaction, nullptr), 1) << messages();
+  EXPECT_EQ(sSearchDB(sea, "recieved", 0), 0);
+}
+
 }  // namespace

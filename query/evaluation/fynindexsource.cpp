@@ -36,7 +36,7 @@ class EveryDocument : public FynOccurrences {
 
 VykMsg* FynSearchMemory::lengths(FynInvFile& index, const FynDocumentLengths*& lengths) {
   if (!lengths_) {
-    FynDocumentLengths read;
+    FynDocumentLengths read(index.hasLengths());
     std::string_view value;
     if (VykMsg* message = index.find(FynInvFile::listKey(0), value)) return message;
     if (!value.empty()) {

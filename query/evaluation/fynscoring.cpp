@@ -62,8 +62,9 @@ FynTermWeights::FynTermWeights(std::int32_t postings, std::int32_t total) {
   }
 }
 
-FynDocumentLengths::FynDocumentLengths()
+FynDocumentLengths::FynDocumentLengths(bool areKnown)
     : usual_(FynSystemNumber(scoringLine, 0) > 1 ? divisorOf(usualLength) : 1),
+      areKnown_(areKnown),
       areCounted_(usual_ > 1 && FynSystemYes(lengthsLine)) {}
 
 std::int32_t FynDocumentLengths::newest(std::int32_t most) const {

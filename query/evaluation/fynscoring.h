@@ -40,10 +40,11 @@ class FynTermWeights {
 // has no document takes next to no room, and no time to go over.
 class FynDocumentLengths {
  public:
-  FynDocumentLengths();
+  // Older indexes don't know any: there all documents have the usual length.
+  explicit FynDocumentLengths(bool areKnown = true);
 
-  // 0 for a document that isn't in the index. Older indexes don't know any, and all have the usual length.
-  std::int32_t divisor(std::int32_t document) const { return blocks_.empty() ? usual_ : known(document); }
+  // 0 for a document that isn't in the index.
+  std::int32_t divisor(std::int32_t document) const { return areKnown_ ? known(document) : usual_; }
   std::int32_t usualDivisor() const { return usual_; }
   std::int32_t count() const { return count_; }
   // The highest known id up to `most`; 0 when there is none.
@@ -65,7 +66,7 @@ class FynDocumentLengths {
   std::vector<std::unique_ptr<Block>> blocks_;
   std::int32_t count_ = 0;
   std::int16_t usual_;
-  bool areCounted_;
+  bool areKnown_, areCounted_;
 };
 
 class FynScorer {

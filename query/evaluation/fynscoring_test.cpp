@@ -75,8 +75,8 @@ TEST(Scoring, DividesByTheLengthsOfDocuments) {
   } cases[] = {{"0", "Y", 1, 1}, {"2", "Y", 817, 1201}, {"3", "Y", 817, 1201}, {"2", "N", 817, 817}};
   for (const auto& [mode, areCounted, usual, longer] : cases) {
     const Settings settings({{scoringLine, mode}, {lengthsLine, areCounted}});
+    EXPECT_EQ(FynDocumentLengths(false).divisor(7), usual) << "an older index knows none";
     FynDocumentLengths lengths;
-    EXPECT_EQ(lengths.divisor(7), usual) << "an older index knows none";
     lengths.set(7, 0);
     lengths.set(5000, 4096);
     EXPECT_EQ(lengths.divisor(7), usual) << mode;
