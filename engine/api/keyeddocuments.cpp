@@ -5,6 +5,7 @@
 #include <iterator>
 #include <limits>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -81,10 +82,7 @@ class KeyedDocuments {
   struct Stored {
     std::int32_t docid;
     std::string key;
-    bool isReadAgain;  // with its file
-
-    // It may have had another key when it was indexed.
-    bool isEdited() const { return isReadAgain || key.empty(); }
+    bool isReadAgain;  // with its file: it may have had another key when it was indexed
   };
 
   std::int32_t addOne(const FynView& reader, std::uint32_t at) {
@@ -104,7 +102,7 @@ class KeyedDocuments {
       result = database_.indexRecord(reader, 0);
       if (result < 1) database_.handler().internal(184, file_, at);
     } else {
-      result = replace(same[0], reader, at);
+      result = replace(same[0].docid, reader, at, same[0].isReadAgain || same[0].key != key);
     }
     if (result > 0) database_.session.newKeys.insert(key);
     return result;
@@ -134,15 +132,15 @@ class KeyedDocuments {
     return true;
   }
 
-  std::int32_t replace(const Stored& same, const FynView& reader, std::uint32_t at) {
-    const FynView before = database_.openDocView(same.docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
+  std::int32_t replace(std::int32_t docid, const FynView& reader, std::uint32_t at, bool isEdited) {
+    const FynView before = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
     if (!before) {
-      const FynRecordKeys keys = keysOf(same.docid);
-      database_.handler().internal(185, same.docid, FynRecordKeys::nameIn(keys.app()),
+      const FynRecordKeys keys = keysOf(docid);
+      database_.handler().internal(185, docid, FynRecordKeys::nameIn(keys.app()),
                                    FynRecordKeys::nameIn(keys.cntnr()));
       return 0;
     }
-    const std::int32_t result = database_.reindexRecord(before, reader, same.docid, same.isEdited());
+    const std::int32_t result = database_.reindexRecord(before, reader, docid, isEdited);
     if (result < 1) database_.handler().internal(186, result, file_, at);
     return result;
   }
@@ -161,17 +159,19 @@ class KeyedDocuments {
     return keys.recNumber(0) >= start_ && std::filesystem::equivalent(its.view(), path_.view(), none);
   }
 
-  // In words of the index, which has no stop words.
-  VykMsg* measure(std::string_view key, std::int32_t& length) {
+  // Those of the index, which has no stop words.
+  bool wordsOf(std::string_view key, std::multiset<std::string>& words) {
     std::string word;
     for (std::size_t position = 0; position < key.size();) {
-      if (VykMsg* cause = FynNextWord(database_.languageSystem(), key, position,
-                                      database_.searcher().scanFlags(), word)) {
-        return cause;
+      const auto next = [&] {
+        return FynNextWord(database_.languageSystem(), key, position, database_.searcher().scanFlags(), word);
+      };
+      if (!FynSucceeds(next)) return false;
+      for (const auto part : std::views::split(word, '\0')) {
+        if (!part.empty()) words.emplace(part.begin(), part.end());
       }
-      length += static_cast<std::int32_t>(std::ranges::count(word, '\0'));
     }
-    return nullptr;
+    return true;
   }
 
   // Of all these documents in one way through the dictionary. Lists that can't have any of them are not read.
@@ -256,23 +256,28 @@ class KeyedDocuments {
 
   // The documents with that key; false when it can't be looked for.
   bool find(const std::string& key, std::vector<Stored>& found) {
-    std::int32_t length = 0;
+    std::multiset<std::string> words;
     if (key.empty() || key.find(FynSystemString(phraseLine).view()) != key.npos) return false;
-    if (!FynSucceeds([&] { return measure(key, length); })) return false;
-    if (!(length > 0 ? findWords(key, found) : findWordless(found))) return false;
-    // Which one it is shows in the text; where that may have changed, only the index knows.
+    if (!wordsOf(key, words)) return false;
+    if (!(words.empty() ? findWordless(found) : findWords(key, found))) return false;
+    // Which one it is shows in the text. Where that has changed, or may have, only the index knows.
     const auto isOther = [&key](const Stored& stored) { return stored.key != key; };
+    const auto isEdited = [&](const Stored& stored) {
+      std::multiset<std::string> now;
+      return stored.isReadAgain || !wordsOf(stored.key, now) || !std::ranges::includes(now, words);
+    };
     std::erase_if(
-        found, [&](const Stored& stored) { return isOther(stored) && !(knowsFields_ && stored.isEdited()); });
+        found, [&](const Stored& stored) { return isOther(stored) && !(knowsFields_ && isEdited(stored)); });
     const bool isOne = found.size() == 1 && !isOther(found[0]);
-    if (isOne || !knowsFields_ || std::ranges::none_of(found, &Stored::isEdited)) return true;
+    if (isOne || !knowsFields_ || std::ranges::none_of(found, isEdited)) return true;
     std::vector<std::int32_t> documents;
     const auto isKnown = [this](const Stored& stored) { return keyLengths_.contains(stored.docid); };
     // The keys of all others in the file will be asked for, too.
     if (start_ == 0 && !std::ranges::all_of(found, isKnown)) findStored(documents);
     for (const Stored& stored : found) documents.push_back(stored.docid);
     if (!FynSucceeds([&] { return readKeyLengths(std::move(documents)); })) return false;
-    std::erase_if(found, [&](const Stored& stored) { return keyLengths_[stored.docid] != length; });
+    std::erase_if(found,
+                  [&](const Stored& stored) { return keyLengths_[stored.docid] != std::ssize(words); });
     // A stop word makes no difference there. Surest is a text with the key where no file is read again, then
     // one where it is, and then any that is read again.
     const auto doubtOf = [&isOther](const Stored& stored) {

@@ -47,6 +47,19 @@ TEST_F(KeyedDocuments, KeepTheirIdsWhenTheirFileIsWrittenAnew) {
   }
 }
 
+TEST_F(KeyedDocuments, KeepTheirIdsInAnotherFile) {
+  sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
+  write("one.txt", document("7", "whale") + document("7 12", "shark") + document("13", "squid"));
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  write("one.txt", document("13", "squid"));
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  write("two.txt", document("7 12", "eagle") + document("7", "finch"));
+  ASSERT_EQ(load(sea, "two.txt"), 1) << messages();
+  EXPECT_EQ(sNumDLDB(sea), 3);
+  EXPECT_EQ(find(sea, "finch") + find(sea, "eagle") + find(sea, "squid"), "1 2 3 ");
+  EXPECT_EQ(find(sea, "whale or shark"), "");
+}
+
 // Which doesn't know in what field a word stands.
 TEST_F(KeyedDocuments, StandOnceInTheSmallestIndex) {
   sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\nIndex_Size = Tiny\n");
