@@ -75,15 +75,17 @@ bool FynEnvironment::openFiles() {
 }
 
 FynEnvironment::~FynEnvironment() {
-  // Callbacks may ask for any of them until the last one is closed, and add others.
+  isLeaving_ = true;
+  // Until the formats have gone, callbacks may ask for all of it.
   for (std::size_t i = 0; i < databases_.size(); ++i) databases_[i]->closeForGood();
+  client_.tellOfLog();
+  FynUnregisterReaders(this);
   databases_.clear();
   history_.reset();
   if (usesOverflowFile_) FynDiskCache::release();
   settings_ = {};
   if (!shared_) return;
   const bool isLast = shared_->references() == 1;
-  FynUnregisterReaders(this);
   shared_->leave(callbacks_);
   shared_ = {};
   if (isLast) VykErrorQuit();
@@ -148,6 +150,7 @@ std::int32_t FynEnvironment::placeOf(const FynClientDatabase& database) const {
 
 FynClientDatabase* FynEnvironment::add(const VykString& name, const VykString& path,
                                        const VykString& definitionFile) {
+  if (isLeaving_) return FynApiCall::refuse(name), nullptr;
   if (find(name)) {
     client_.warning(FynSystemString(listedAlreadyLine).view(), name);
     return nullptr;

@@ -49,7 +49,7 @@ class FynEnvironment final : public sEnvironment, public FynClient {
   // In any case of letters; null when there is none.
   FynClientDatabase* find(std::string_view name) const;
   std::int32_t placeOf(const FynClientDatabase& database) const;
-  // Null, with a message, for a name that is there already or is too long.
+  // Null, with a message, for a name that is there already or is too long, and while the client leaves.
   FynClientDatabase* add(const VykString& name, const VykString& path, const VykString& definitionFile);
   // The database is closed; its files stay.
   bool remove(const FynClientDatabase* database);
@@ -70,6 +70,7 @@ class FynEnvironment final : public sEnvironment, public FynClient {
   VykPointer<FynSharedEnvironment> shared_;
   VykPointer<FynEnvironmentSchema> settings_;
   bool usesOverflowFile_ = false;
+  bool isLeaving_ = false;
   std::unique_ptr<FynHistoryList> history_;
   std::vector<std::unique_ptr<FynClientDatabase>> databases_;
 };

@@ -137,10 +137,13 @@ FynErrorHandler::FynErrorHandler(FynMessageCallback information, FynMessageCallb
   ++common.users;  // last: a client that could not be made must not be waited for
 }
 
-FynErrorHandler::~FynErrorHandler() {
+void FynErrorHandler::tellOfLog() const {
   if (common.log && common.logLength > 0) {
-    this->information("***** See <%s> for error log *****\n", common.log->name());
+    information("***** See <%s> for error log *****\n", common.log->name());
   }
+}
+
+FynErrorHandler::~FynErrorHandler() {
   if (--common.users > 0) return;
   if (common.log && common.logLength == 0) VykFileRemove(common.log->name().c_str());
   common = {};

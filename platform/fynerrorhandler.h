@@ -90,6 +90,9 @@ class FYN_EXPORT FynErrorHandler {
     sendNumbered(fynTrace, number, arguments...);
   }
 
+  // For a client that leaves, while its callbacks may still call the library.
+  void tellOfLog() const;
+
   // Replace a callback and return the one that was. The common one follows while this is the only client.
   FynMessageCallback infoMessage(FynMessageCallback callback);
   FynMessageCallback warnMessage(FynMessageCallback callback);

@@ -276,6 +276,7 @@ TEST_F(ClientTest, SharesTheCallbacksOnWhichAllAgree) {
     sMessage(fynInformation, "both\n");
     sMessage(fynWarning, "nobody's\n");
     EXPECT_EQ(take(), "i:both\n") << "internal texts go to the log now";
+    second.tellOfLog();
   }
   const std::string told = take();
   const std::size_t from = told.find('<') + 1;
@@ -290,6 +291,7 @@ TEST_F(ClientTest, SharesTheCallbacksOnWhichAllAgree) {
     EXPECT_EQ(first.internalMessage(onOtherInternal), onInternal);
     sMessage(fynInternalText, "the only client's ");
     const FynErrorHandler second(onInformation, onWarning, onInternal);
+    second.tellOfLog();
   }
   EXPECT_EQ(take(), "o:the only client's ");
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory_.path()), {}), 2)

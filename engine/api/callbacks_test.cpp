@@ -215,6 +215,33 @@ TEST_F(Callbacks, LeaveAloneDatabasesThatEndWithTheirClient) {
   delete std::exchange(transaction, nullptr);  // its handle stays
 }
 
+// Its last words name the log of texts that belong to no client.
+TEST_F(Callbacks, HaveTheirClientUntilItsLastWords) {
+  static sDBSTATtag status{}, late{};
+  std::strcpy(late.name, "late");
+  static sINITtag client = client_;
+  static std::string file;
+  file = directory_.path("history");
+  sINITtag own{};
+  own.version = FYN24B_VERSION;
+  sEnvironment* const other = sInit(FYN_RESOURCES, nullptr, "/tmp", &own);
+  sMessage(5, "Nobody's text");
+  ASSERT_EQ(sSearchDB(land, "whale", 0), 1);
+  ASSERT_EQ(sCloseDB(land), 1);
+  asked.clear();
+  questions = {
+      {"sQuit", [] { return sQuit(environment) == 0; }},
+      {"sModEnv", [] { return sModEnv(environment, &client) == 1; }},
+      {"sNumHistory", [] { return sNumHistory(environment) == 1; }},
+      {"sSaveHistory", [] { return sSaveHistory(environment, file.c_str()) == 1; }},
+      {"sGetStatDB", [] { return sGetStatDB(land, &status) == 1 && !status.isOpen; }},
+      {"sCreateDB", [] { return sCreateDB(environment, nullptr, &late) == 0; }},
+  };
+  EXPECT_EQ(sQuit(std::exchange(environment_, nullptr)), 1);
+  EXPECT_TRUE(asked.contains("information"));
+  EXPECT_EQ(sQuit(other), 1);
+}
+
 // Also where the call works with nothing: what it has to say needs the client.
 TEST_F(Callbacks, LeaveAloneTheirClient) {
   questions = {{"sQuit", [] { return sQuit(environment) == 0; }}};

@@ -21,7 +21,7 @@ extern "C" {
  * A callback may call the library, too. Of a database that the running call works on it gets the status, the
  * fields, the options, the words and the counts of the transaction; all else fails there, and so do
  * sReinitEnv and sFreeHitsHistory for the client. sQuit ends only clients there that are younger than the
- * call.
+ * call, and a client that it ends gets no other databases.
  *
  * Functions return 1 for success and 0 for a failure where nothing else is said. What went wrong, and with
  * which file, goes to the callbacks. Handles that are null, closed or of another kind are failures too.
