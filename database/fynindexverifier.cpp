@@ -17,7 +17,7 @@ constexpr std::int32_t enoughErrors = 30, wordsBetweenProgress = 100;
 
 FynIndexVerifier::Result FynIndexVerifier::verify(std::string_view firstWord, std::int32_t step,
                                                   std::int32_t most) {
-  highestDocument_ = database_.locations().nextId() - 1;
+  highestDocument_ = database_.locations().highestId();
   fields_ = static_cast<std::int32_t>(database_.fields().size());
   const bool checksWords = has(words) || checksPostings();
   if (checksWords) verifyWords(firstWord, std::max(step, 1), most);

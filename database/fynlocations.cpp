@@ -128,11 +128,11 @@ bool FynLocations::writeHighestId() {
   return !cause;
 }
 
-std::int32_t FynLocations::nextId() {
+std::int32_t FynLocations::highestId() {
   const std::int32_t highest = locations_->highestNumber();
-  if (highest < 0) return 0;
-  const std::uint32_t last = std::max(highestId_, numberOf(highest));
-  return last < numberOf(FynDocumentWalk::highest) ? static_cast<std::int32_t>(last + 1) : 0;
+  if (highest < 0) return -1;
+  const std::uint32_t given = std::max(highestId_, numberOf(highest));
+  return static_cast<std::int32_t>(std::min(given, numberOf(FynDocumentWalk::highest)));
 }
 
 bool FynLocations::read(std::int32_t docid, Record& record) {

@@ -59,8 +59,8 @@ class FynLocations {
   // The documents of a container, in their order. All documents are gone through for that, and again only
   // when others have changed those of the container.
   std::vector<std::int32_t> documentsIn(std::uint32_t container);
-  // For a new document; 0 when it can't be told.
-  std::int32_t nextId();
+  // That was ever given; 0 for none, -1 when it can't be read.
+  std::int32_t highestId();
   bool store(std::int32_t docid, const FynRecordKeys& keys);
   bool replace(std::int32_t docid, const FynRecordKeys& keys);
   bool remove(std::int32_t docid);

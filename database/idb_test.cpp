@@ -142,7 +142,7 @@ TEST_F(DatabaseTest, KnowsNewDocumentsOfAFileInTime) {
   const auto store = [&](bool isAsked) {
     const std::clock_t begin = std::clock();
     for (int i = 0; i < 3'000; ++i) {
-      const std::int32_t docid = locations.nextId();
+      const std::int32_t docid = locations.highestId() + 1;
       EXPECT_TRUE(keys.setCntnr("letter" + std::to_string(docid)) && locations.store(docid, keys));
       const std::uint32_t file = locations.containerOf(docid);
       EXPECT_TRUE(!isAsked || locations.documentsIn(file) == std::vector{docid});
@@ -161,7 +161,7 @@ TEST_F(DatabaseTest, KnowsNewDocumentsOfAFileInTime) {
   }
   EXPECT_LT(std::clock() - begin, 10 * stored);
   // One that is replaced is stored again.
-  const std::int32_t last = locations.last(), next = locations.nextId();
+  const std::int32_t last = locations.last(), next = locations.highestId() + 1;
   EXPECT_TRUE(locations.store(next, keys) && locations.remove(last) && locations.store(last, keys));
   EXPECT_EQ(locations.documentsIn(locations.containerOf(last)), (std::vector{last, next}));
 }

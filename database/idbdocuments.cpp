@@ -41,12 +41,15 @@ std::int32_t iDB::indexRecord(const FynView& reader, std::int32_t docid) {
     handler().internal(1910, docid);
     return 0;
   }
-  if (docid == 0 && (docid = locations().nextId()) == 0) {
-    handler().internal(1911, path_);
-    return 0;
+  const std::int32_t highest = locations().highestId();
+  if (docid == 0) {
+    if (highest < 0 || highest == FynDocumentWalk::highest) {
+      handler().internal(highest < 0 ? 1911 : 2880, path_);
+      return 0;
+    }
+    docid = highest + 1;
   }
-  const bool mayHaveBeenUsed =
-      index().deletions() == FynInvFile::withPostingsLeft && docid < locations().nextId();
+  const bool mayHaveBeenUsed = index().deletions() == FynInvFile::withPostingsLeft && docid <= highest;
   const FynView view = indexView(reader, docid, 65);
   if (!view || !touch(docid, 2877)) return 0;
   if (!makeIndexer()) return -1;

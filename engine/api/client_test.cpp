@@ -248,6 +248,12 @@ TEST_F(ApiDatabaseTest, TakesIdsOfTheApplication) {
       EXPECT_EQ(found, static_cast<unsigned>(docid)) << query;
     }
   }
+  EXPECT_EQ(sVerifyDB(sea, sVerifyPostings, nullptr, 0, 1), 0) << messages();
+  transaction = sStartTransDB(sea, 1, &result);
+  EXPECT_EQ(sAddFileDB(transaction, "one.txt"), 0);
+  EXPECT_NE(messages().find("are used up"), std::string::npos);
+  EXPECT_EQ(sAddFileAtDB(transaction, "one.txt", 4), 1) << messages();
+  EXPECT_EQ(sAbortTransDB(transaction), 1);
 }
 
 TEST_F(ApiDatabaseTest, KnowsDatabasesByName) {
