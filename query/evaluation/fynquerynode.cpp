@@ -150,6 +150,7 @@ VykMsg* FynNotSameNode::find(std::int32_t most) {
     if (document_ == 0) return nullptr;
     found_.clear();
     others_.clear();
+    counted_ = 0;
     if (VykMsg* message = wanted_->places(found_)) return message;
     if (found_.empty()) return nullptr;  // what stands in no paragraph shares none
     if (VykMsg* message = unwanted_->seek(document_)) return message;
@@ -157,15 +158,17 @@ VykMsg* FynNotSameNode::find(std::int32_t most) {
       if (VykMsg* message = unwanted_->places(others_)) return message;
     }
     const auto paragraph = [](const FynPlace& place) { return std::pair(place.field, place.segment); };
-    std::erase_if(found_, [&](const FynPlace& place) {
+    const auto isShared = [&](const FynPlace& place) {
       return std::ranges::binary_search(others_, paragraph(place), {}, paragraph);
-    });
+    };
+    counted_ = found_.end() - std::ranges::find_if_not(found_, isShared);
+    std::erase_if(found_, isShared);
     if (!found_.empty()) return nullptr;
   }
 }
 
 VykMsg* FynNotSameNode::score(std::int64_t& score) {
-  score = weights_.of(static_cast<std::int32_t>(std::min<std::size_t>(found_.size(), INT32_MAX)));
+  score = weights_.of(static_cast<std::int32_t>(std::min<std::ptrdiff_t>(counted_, INT32_MAX)));
   return nullptr;
 }
 

@@ -118,7 +118,8 @@ class FynNotNode : public FynQueryNode {
   Owner wanted_, unwanted_;
 };
 
-// Documents in which the one operand stands in a paragraph without the other.
+// Documents in which the one operand stands in a paragraph without the other. From there on each of its
+// places counts for the score.
 class FynNotSameNode : public FynQueryNode {
  public:
   FynNotSameNode(Owner wanted, Owner unwanted, std::int32_t total);
@@ -134,6 +135,7 @@ class FynNotSameNode : public FynQueryNode {
   Owner wanted_, unwanted_;
   const FynTermWeights weights_;
   FynPlaces found_, others_;  // in the document at hand
+  std::ptrdiff_t counted_ = 0;
 };
 
 // How two neighbours must stand to each other, in one field.

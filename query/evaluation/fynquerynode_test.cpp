@@ -167,6 +167,27 @@ TEST_F(QueryNodes, FindWhatFitsByDefinition) {
   }
 }
 
+TEST(NotSame, CountsEachPlaceFromTheFirstThatFits) {
+  TestCollection collection;
+  collection.add(3, {{{"whale", "oil"}, {"whale"}, {"oil", "whale"}, {"whale"}}});
+  collection.add(2, {{{"whale", "whale"}}});
+  collection.add(1, {{{"whale", "oil"}}});
+  const auto word = [&](const char* text) {
+    return std::make_unique<FynTermNode>(collection.find(text), everyField, 1000);
+  };
+  FynNotSameNode node(word("whale"), word("oil"), 1000);
+  const FynTermWeights weights(7, 1000);
+  for (const auto& [document, count] : {std::pair(3, 3), std::pair(2, 2)}) {
+    ASSERT_EQ(node.seek(document), nullptr);
+    EXPECT_EQ(node.document(), document);
+    std::int64_t score = 0;
+    ASSERT_EQ(node.score(score), nullptr);
+    EXPECT_EQ(score, weights.of(count)) << document;
+  }
+  ASSERT_EQ(node.seek(1), nullptr);
+  EXPECT_EQ(node.document(), 0);
+}
+
 TEST(Phrases, AreFoundAnywhereInLongTexts) {
   TestDocument document(2, {std::vector<std::string>(10'000, "a")});
   for (auto& field : document) {
