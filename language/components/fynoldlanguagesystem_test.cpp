@@ -160,7 +160,9 @@ TEST(FynStemPorter, HasAnOldVariant) {
                {"FILMING", "FILM", "FILM"},
                {"RUNNING", "RUN", "RUN"},
                {"ADOPTION", "ADOPT", "ADOPT"},
-               {"AS", "AS", "AS"}};
+               {"AS", "AS", "AS"},
+               {"A'BATION", "A'BATION", "A'BATE"},
+               {"A--YATION", "A--YATION", "A--YATE"}};
   for (const auto& c : cases) {
     for (auto [engine, expected] : {std::pair(&current, c.stem), std::pair(&old, c.oldStem)}) {
       FynTextBuffer word(c.word);

@@ -11,18 +11,22 @@
 
 namespace {
 
-constexpr unsigned consonant = 1, vowel = 2;  // 0 is no letter
+constexpr unsigned consonant = 1, vowel = 2;  // 0 is no letter, and 3 is none behind a vowel
 
-// The kind of each letter, by the kind of the one before it: two bits each, the lowest for no letter. Y
-// counts as a vowel after a consonant, and as a consonant elsewhere.
-constexpr unsigned alwaysConsonant = 0b01'01'01, alwaysVowel = 0b10'10'10, letterY = 0b01'10'01;
-constexpr std::array<std::uint8_t, 256> kinds = [] {
-  std::array<std::uint8_t, 256> table{};
-  for (unsigned letter = 'A'; letter <= 'Z'; ++letter) table[letter] = table[letter + 32] = alwaysConsonant;
-  for (const unsigned letter : {'A', 'E', 'I', 'O', 'U'}) table[letter] = table[letter + 32] = alwaysVowel;
-  table['Y'] = table['y'] = letterY;
-  return table;
-}();
+// The kind of each byte, by the kind of the one before it: two bits each, the lowest for no letter. Y counts
+// as a vowel after a consonant, and as a consonant elsewhere.
+constexpr unsigned alwaysConsonant = 0b01'01'01'01, alwaysVowel = 0b10'10'10'10, letterY = 0b01'01'10'01;
+using Kinds = std::array<std::uint8_t, 256>;
+constexpr Kinds kindsWith(std::uint8_t noLetter) {
+  Kinds kinds;
+  kinds.fill(noLetter);
+  for (unsigned letter = 'A'; letter <= 'Z'; ++letter) kinds[letter] = kinds[letter + 32] = alwaysConsonant;
+  for (const unsigned letter : {'A', 'E', 'I', 'O', 'U'}) kinds[letter] = kinds[letter + 32] = alwaysVowel;
+  kinds['Y'] = kinds['y'] = letterY;
+  return kinds;
+}
+// The old variant looks for the consonant behind a vowel beyond what is no letter, as in A'BATE.
+constexpr Kinds currentKinds = kindsWith(0), oldKinds = kindsWith(0b11'11'00'00);
 
 char upper(char c) {
   return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
@@ -156,13 +160,14 @@ char FynStemPorterEnglish::last(std::size_t back) const {
 }
 
 FynStemPorterEnglish::Beginning FynStemPorterEnglish::without(std::size_t letters) const {
+  const Kinds& kinds = variant_ == Variant::old ? oldKinds : currentKinds;
   Beginning beginning;
   for (const char c : word().substr(0, size_ - letters)) {
     const auto letter = static_cast<unsigned char>(c);
     const unsigned kind =
         FynCharMap::isLetter(letter) ? consonant : kinds[letter] >> 2 * (beginning.kinds & 3) & 3;
     beginning.kinds = beginning.kinds << 2 | kind;
-    beginning.measure += (beginning.kinds & 0b11'11) == (vowel << 2 | consonant);
+    beginning.measure += (beginning.kinds & 0b10'11) == (vowel << 2 | consonant);
     beginning.hasVowel |= kind == vowel;
   }
   return beginning;
