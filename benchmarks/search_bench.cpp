@@ -75,6 +75,23 @@ SEARCH(words with one first letter, "s*", "s*");
 SEARCH(a phrase, "\"device driver\"", "\"device driver\"");
 SEARCH(a rare word and a common one, "ext4 kernel", "ext4 AND kernel");
 
+// From the first to the last, which puts them in order.
+void readHits(benchmark::State& state) {
+  const Library& in = library();
+  int hits = 0;
+  for (auto _ : state) {
+    state.PauseTiming();
+    sClearHistory(in.client.environment());
+    hits = sSearchDB(in.database, "kernel", 1);
+    state.ResumeTiming();
+    int read = 0;
+    for (unsigned docid = 0; sGetHitDocidDB(in.database, &docid);) ++read;
+    if (read != hits) stop("Not all hits can be read.\n");
+  }
+  state.counters["hits"] = hits;
+}
+BENCHMARK(readHits)->Name("Search/all hits")->Unit(benchmark::kMicrosecond);
+
 void open(benchmark::State& state) {
   const Client client(numberListsLine, "0");
   sDatabase* database = client.create("");

@@ -210,7 +210,9 @@ FynClientDatabase* FynFindOpenDatabase(sDatabase* handle, FynNeeds needs) {
 }
 
 FynMembers::FynMembers(sDatabase* handle, FynNeeds needs) {
-  if (auto* environment = dynamic_cast<FynEnvironment*>(handle)) {
+  // Most are databases, and that is seen sooner than that they are no client.
+  const bool isDatabase = dynamic_cast<FynClientDatabase*>(handle);
+  if (auto* environment = isDatabase ? nullptr : dynamic_cast<FynEnvironment*>(handle)) {
     isEnvironment_ = true;
     for (const auto& database : environment->databases()) {
       if (!isReady(*database, needs)) continue;
