@@ -1,6 +1,6 @@
-// Random calls of all functions, in any order: on several clients and databases, with handles, texts and
-// numbers of all kinds, and buffers that end where the header says. Nothing breaks, and each database keeps
-// what was committed last.
+// Random calls of all functions, in any order and from callbacks too: on several clients and databases, with
+// handles, texts and numbers of all kinds, and buffers that end where the header says. Nothing breaks, and
+// each database keeps what was committed last.
 //
 // `--gtest_random_seed=7` makes others than usual, and `--gtest_repeat=100` goes on with new ones.
 #include <algorithm>
@@ -280,8 +280,11 @@ void fill(sDatabase* database) {
   if (!called<sCommitTransDB>(transaction, nullptr)) sAbortTransDB(transaction);
 }
 
+bool isCallback = false;  // or no time for one
+
 // For writing, and makes those that are gone. Some handles ended with their clients.
 void openDatabases() {
+  const bool wasCallback = std::exchange(isCallback, true);
   live<sDatabase>.clear();
   for (sEnvironment* client : live<sEnvironment>) {
     live<sDatabase>.push_back(reinterpret_cast<sDatabase*>(client));
@@ -297,16 +300,26 @@ void openDatabases() {
   std::erase_if(live<sTRANStag>, [](const sTRANStag* transaction) {
     return std::ranges::find(live<sDatabase>, transaction->db) == live<sDatabase>.end();
   });
+  isCallback = wasCallback;
 }
 
+void callBack();
 CALLED(sInit) = +[]() -> sEnvironment* {
-  return live<sEnvironment>.size() < 2 ? sInit(FYN_RESOURCES, "databases", ".", &last<sINITtag>) : nullptr;
+  if (live<sEnvironment>.size() == 2) return nullptr;
+  sINITtag client = last<sINITtag>;
+  // Texts of no client go to a log once two differ.
+  if (below(2) == 0) client.internalCallback = [](char*) { callBack(); };
+  return sInit(FYN_RESOURCES, "databases", ".", &client);
 };
-CALLED(sQuit) = +[](sEnvironment* client) {
-  if (live<sEnvironment>.size() < 2 || std::erase(live<sEnvironment>, client) == 0) return 0;
+int quit(sEnvironment* client) {
   const int result = sQuit(client);
+  if (result == 1) std::erase(live<sEnvironment>, client);
   openDatabases();
   return result;
+}
+CALLED(sQuit) = +[](sEnvironment* client) {
+  const std::vector<sEnvironment*>& clients = live<sEnvironment>;
+  return clients.size() > 1 && std::ranges::find(clients, client) != clients.end() ? quit(client) : 0;
 };
 CALLED(sDelDBL) = +[](sEnvironment* client, Name name) {
   const int result = sDelDBL(client, name);
@@ -319,6 +332,8 @@ void call(const char* name, Result (*function)(Types...)) {
   static const std::set<std::string_view> deleting = {
       "sAbortTransDB",    "sTextDelete", "sTokenDelete", "sTokenListDelete", "sCloseFuzzyListDB",
       "sFreeHighlighter", "sHliFree",    "sSrFree",      "sCloseHeirDB"};
+  // Who has called may still need the object.
+  if (isCallback && (deleting.contains(name) || std::string_view(name) == "sCommitTransDB")) return;
   memory.clear();
   room = INT_MAX;
   report << name;
@@ -344,6 +359,19 @@ const struct {
 #define FUNCTION(name) {takesTransaction(called<name>), [] { call(#name, called<name>); }},
 #include "engine/api/functions.inc"
 };
+
+void callBack() {
+  if (isCallback || below(10) > 0) return;
+  isCallback = true;
+  std::vector<std::unique_ptr<char[]>> kept = std::exchange(memory, {});  // the running call has it
+  const auto& function = anyOf(functions);
+  if (!function.takesTransaction || !live<sTRANStag>.empty()) {
+    report << "  > ";
+    function.call();
+  }
+  memory = std::move(kept);
+  isCallback = false;
+}
 
 void makeFiles() {
   for (int i = 0; i < 10; ++i) {
@@ -390,8 +418,14 @@ void makeCalls() {
   last<char> = 'w';
   last<sINITtag>.version = FYN24B_VERSION;
   last<sINITtag>.internalCallback = last<sINITtag>.warningCallback =
-      last<sINITtag>.infoCallback = [](char* text) { report << "    " << text << std::endl; };
-  last<sINITtag>.interruptCallback = [] { return int{below(200) == 0}; };
+      last<sINITtag>.infoCallback = [](char* text) {
+        report << "    " << text << std::endl;
+        callBack();
+      };
+  last<sINITtag>.interruptCallback = [] {
+    callBack();
+    return int{below(200) == 0};
+  };
   keep(called<sInit>());
   constexpr int count = std::size(functions);
   for (int made = 0, at = 0; made < 1500;) {
@@ -403,7 +437,7 @@ void makeCalls() {
     if (live<sTRANStag>.empty() && below(10) == 0) call("sStartTransDB", called<sStartTransDB>);
     function.call();
   }
-  for (sEnvironment* client : live<sEnvironment>) sQuit(client);
+  while (!live<sEnvironment>.empty()) quit(live<sEnvironment>.back());
 }
 
 TEST(RandomCalls, BreakNothing) {
