@@ -76,7 +76,7 @@ class Callbacks : public ApiDatabaseTest {
       [](void*, sDatabase*, sSTORAGEKEYtag* found, int) {
         return ask("canInstantiate", std::strcmp(found->cntnr, "box") == 0 ? 3 * keys(found) : 0);
       },
-      nullptr};
+      [](void*) { ask("release"); }};
   static constexpr FynHandlerRecordCallbacks callbacks = {
       [](void*, sSTORAGEKEYtag*) { return ask("open", static_cast<void*>(&text_)); },
       [](void*, sSTORAGEKEYtag* found) { return ask("keys", keys(found)); },
@@ -210,8 +210,7 @@ TEST_F(Callbacks, LeaveAloneDatabasesThatEndWithTheirClient) {
       {"sOpenDB", [] { return sOpenDB(environment, "land", nullptr, 0, &status) == 0; }},
   };
   EXPECT_EQ(sQuit(std::exchange(environment_, nullptr)), 1);
-  EXPECT_TRUE(asked.contains("close"));
-  EXPECT_TRUE(asked.contains("shutdown"));
+  for (const char* kind : {"close", "shutdown", "release"}) EXPECT_TRUE(asked.contains(kind)) << kind;
   delete std::exchange(transaction, nullptr);  // its handle stays
 }
 
@@ -239,6 +238,7 @@ TEST_F(Callbacks, HaveTheirClientUntilItsLastWords) {
   };
   EXPECT_EQ(sQuit(std::exchange(environment_, nullptr)), 1);
   EXPECT_TRUE(asked.contains("information"));
+  questions.clear();
   EXPECT_EQ(sQuit(other), 1);
 }
 
