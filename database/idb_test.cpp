@@ -155,7 +155,7 @@ TEST_F(DatabaseTest, KnowsNewDocumentsOfAFileInTime) {
   ASSERT_TRUE(keys.setCntnr("box"));
   const std::clock_t begin = std::clock();
   for (int i = 0; i < 3'000; ++i) {
-    const std::int32_t before = locations.last(), docid = locations.nextId();
+    const std::int32_t before = locations.last(), docid = locations.highestId() + 1;
     EXPECT_TRUE(locations.store(docid, keys) && (i == 0 || locations.remove(before)));
     EXPECT_EQ(locations.documentsIn(locations.containerOf(docid)), std::vector{docid});
   }
