@@ -219,7 +219,8 @@ VykMsg* FynSchema_Db::beginTransaction(FynMode mode) {
 }
 
 void FynSchema_Db::continueFrom(FynSchema_Db& earlier) {
-  if (isOldStyle() || earlier.isOldStyle()) return;
+  // The settings hold more of the language than an old record, so they fit no other one.
+  if ((isOldStyle() || earlier.isOldStyle()) && seen_ != earlier.seen_) return;
   root() = earlier.root();
   fields_ = root().lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
   ++fieldChanges_;

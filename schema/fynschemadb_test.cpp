@@ -613,7 +613,10 @@ TEST_F(FynSchemaDbTest, KeepsTheLayoutOfOldDatabases) {
     });
     commit(*files_, *other, [&] { EXPECT_TRUE(other->value("Encrypted").number() == 1) << "follows, too"; });
   }
-  const auto schema = open();
+  const auto earlier = open(), schema = open();
+  earlier->setValue("HideFieldLabels", 1);
+  schema->continueFrom(*earlier);
+  EXPECT_EQ(schema->value("HideFieldLabels").number(), 1) << "as the application wants it";
   ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
   ASSERT_EQ(schema->beginTransaction(fynWrite), nullptr);
   schema->snapshot();
