@@ -414,6 +414,14 @@ void checkDatabases() {
   sQuit(client);
 }
 
+// As somebody does who copies a backup back. Some databases are gone.
+void replace(const std::string& file) {
+  report << "A copy takes the place of " << file << std::endl;
+  std::error_code none;
+  std::filesystem::copy_file(file, "copy", none);
+  std::filesystem::rename("copy", file, none);
+}
+
 void makeCalls() {
   last<char> = 'w';
   last<sINITtag>.version = FYN24B_VERSION;
@@ -434,6 +442,7 @@ void makeCalls() {
     const auto& function = functions[at];
     if (function.takesTransaction && live<sTRANStag>.empty()) continue;
     if (made++ % 50 == 0) openDatabases();
+    if (live<sTRANStag>.empty() && below(20) == 0) replace(anyOf(names) + std::string(".db"));
     if (live<sTRANStag>.empty() && below(10) == 0) call("sStartTransDB", called<sStartTransDB>);
     function.call();
   }
