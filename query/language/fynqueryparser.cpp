@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/fynhost.h"
+#include "query/language/fynqueryshapes.h"
 #include "schema/fyncharmap.h"
 
 namespace {
@@ -15,6 +16,7 @@ constexpr std::size_t mostJoiners = 43;
 constexpr struct {
   FynSystemLine line;
   std::int32_t code;
+  bool takesNumber = false;
 } operatorTable[] = {
     {orLine, fynOr},
     {andLine, fynAnd},
@@ -23,10 +25,10 @@ constexpr struct {
     {adjacentLine, fynAdjacent},
     {beginLine, fynBegin},
     {endLine, fynEnd},
-    {withinLine, fynWithin},
-    {nearByLine, fynNearBy},
+    {withinLine, fynAdjacent, true},
+    {nearByLine, fynNear, true},
     {nearLine, fynNear},
-    {sameByLine, fynSameBy},
+    {sameByLine, fynSame, true},
     {sameLine, fynSame},
     {lessEqualLine, fynLessEqual},
     {greaterEqualLine, fynGreaterEqual},
@@ -42,8 +44,8 @@ constexpr struct {
     {stemLine, fynStem},
     {stemOffLine, fynStemOff},
     {synonymsLine, fynSynonyms},
-    {likeDocumentLine, fynLikeDocument},
-    {earlierSearchLine, fynEarlierSearch},
+    {likeDocumentLine, fynLikeDocument, true},
+    {earlierSearchLine, fynEarlierSearch, true},
     {fuzzyLine, fynFuzzy},
     {phraseLine, fynGroup + fynGroupAdjacent + fynGroupUnstemmed + fynGroupToggles},
     {beginAnyLine, fynGroup + fynGroupOr},
@@ -61,48 +63,45 @@ bool isNameCharacter(char c) {
          (byte >= 'a' && byte <= 'z') || FynCharMap::isLetter(byte);
 }
 
+bool isWhite(char c) {
+  return static_cast<unsigned char>(c) <= ' ' || c == '\xA0';
+}
 bool isBlank(const FynQueryToken& token) {
-  return std::ranges::all_of(token.text, [](char c) { return c == ' '; });
+  return isWhite(token.text[0]);
 }
 
-// Whether what follows is the name of a tag, as in "<p>" and "</p>", or its text, and no field. Who compares
-// leaves a blank there, or has a number in front: "1990<date". In "m>author" no tag has begun.
-bool endsInTag(const FynQueryParser::Tokens& tokens) {
-  if (tokens.empty()) return false;
-  const std::int32_t code = tokens.back().code;
-  if (code != fynLess && code != fynGreater) return tokens.back().text.ends_with("</");
-  const auto last = std::find_if_not(tokens.rbegin() + 1, tokens.rend(), isBlank);
-  if (code == fynGreater && last != tokens.rend() && last->kind == fynWord) {
-    const auto begin = std::find_if(last, tokens.rend(), [](const FynQueryToken& token) {
-      return token.code == fynLess || token.code == fynGreater || token.text.ends_with("</");
-    });
-    return begin != tokens.rend() && begin->code != fynGreater && begin[-1].kind == fynWord;
-  }
-  return last == tokens.rend() || last->kind != fynNumber;
+// Whether it stands between runs.
+bool isCut(const FynQueryToken& token) {
+  if (token.kind != fynSeparator) return toggles(token.code);
+  return isBlank(token) || token.isGroup() || token.code == fynBegin || token.code == fynEnd;
 }
 
 }  // namespace
 
 FynQueryParser::FynQueryParser(FynLanguageSystem& languageSystem, const FynSchema_Db& schema)
     : languageSystem_(languageSystem), schema_(schema) {
-  for (const auto& [line, code] : operatorTable) addOperator(FynSystemString(line), code);
+  for (const auto& [line, code, takesNumber] : operatorTable) {
+    addOperator(FynSystemString(line), code, takesNumber);
+  }
   joiners_ = FynSystemString(joinersLine).view().substr(0, mostJoiners);
   loadFieldNames();
 }
 
-void FynQueryParser::addOperator(const VykString& word, std::int32_t code) {
+void FynQueryParser::addOperator(const VykString& word, std::int32_t code, bool takesNumber) {
   Tokens tokens;
   VykMsg* cause = scan(word, highlightingAllWords, tokens);
   // Without one of its operators a database would misread queries until it is closed.
   if (VykResultCode(cause) == VYK_MEMORY) throw std::bad_alloc();
   VykReportTrouble(cause);
   if (tokens.empty()) return;
-  Operator& added = operators_.emplace_back(Operator{{}, code});
-  for (FynQueryToken& token : tokens) {
-    if (token.kind == fynSeparator && std::ranges::find(marks_, token.text) == marks_.end()) {
-      marks_.push_back(token.text);
+  Operator& added = operators_.emplace_back(Operator{{}, code, takesNumber});
+  for (const FynQueryToken& token : tokens) {
+    if (token.kind != fynSeparator) {
+      added.tokens.push_back(token.text);
+      continue;
     }
-    added.tokens.push_back(std::move(token.text));
+    marks_ += token.text;
+    for (const char mark : token.text) added.tokens.emplace_back(1, mark);
   }
 }
 
@@ -149,141 +148,129 @@ VykMsg* FynQueryParser::scan(std::string_view text, Mode mode, Tokens& tokens) c
       return message;
     }
     for (std::size_t i = 0; i < found.count(); ++i) {
+      if (found[i].is(FynToken::delimiters)) {
+        split(found[i].view(), tokens);
+        continue;
+      }
       FynQueryToken& token = tokens.emplace_back();
       token.text = found[i].view();
-      if (found[i].is(FynToken::delimiters)) {
-        token.code = token.kind = fynSeparator;
-      } else if (found[i].is(FynToken::number)) {
+      if (found[i].is(FynToken::number)) {
         token.code = token.kind = fynNumber;
         token.modifier = fynStemOff;
         std::uint32_t value = 0;
         languageSystem_.stringOps().parseUnsigned(token.text, value);
         token.number = static_cast<std::int32_t>(value);
       } else if (found[i].is(FynToken::stopWord) && mode != highlightingAllWords) {
-        token.code = fynStopWord;
+        token.code = token.kind = fynStopWord;
       }
     }
   }
   return nullptr;
 }
 
-VykMsg* FynQueryParser::scanWords(std::string_view text, Mode mode, Tokens& tokens) const {
-  VykMsg* message = scan(text, mode, tokens);
-  std::erase_if(tokens, [](const FynQueryToken& token) { return token.kind == fynSeparator; });
-  return message;
-}
-
-bool FynQueryParser::isJoiner(const FynQueryToken& token) const {
-  return token.kind == fynSeparator && token.text.size() == 1 &&
-         joiners_.find(token.text[0]) != std::string::npos;
-}
-
-void FynQueryParser::split(FynQueryToken run, Tokens& tokens) const {
-  const std::string text = std::exchange(run.text, {});
-  const auto add = [&](std::string_view part) { tokens.emplace_back(run).text = part; };
-  if (std::ranges::find(marks_, text) != marks_.end()) return add(text);
-  std::size_t begin = 0;
-  for (std::size_t i = 0; i < text.size();) {
-    const std::string_view rest = std::string_view(text).substr(i);
-    if (rest.starts_with("->") || rest.starts_with("</")) {  // they compare nothing
-      i += 2;
-      continue;
-    }
-    const auto mark =
-        std::ranges::find_if(marks_, [rest](std::string_view known) { return rest.starts_with(known); });
-    if (mark == marks_.end()) {
-      ++i;
-      continue;
-    }
-    if (i > begin) add(std::string_view(text).substr(begin, i - begin));
-    add(*mark);
-    begin = i += mark->size();
+void FynQueryParser::split(std::string_view text, Tokens& tokens) const {
+  const auto standsAlone = [this](char c) { return marks_.find(c) != std::string::npos; };
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const bool goesOn = i > 0 && !standsAlone(text[i]) && !standsAlone(text[i - 1]) &&
+                        isWhite(text[i]) == isWhite(text[i - 1]);
+    if (!goesOn) tokens.push_back(FynQueryToken::sign(fynSeparator));
+    tokens.back().text += text[i];
   }
-  if (begin < text.size()) add(std::string_view(text).substr(begin));
 }
 
 VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, Tokens& tokens) {
   if (fieldChanges_ != schema_.fieldChanges()) loadFieldNames();
-  Tokens scanned, parts;
-  if (VykMsg* message = scan(text, mode, scanned)) return message;
-  parts.reserve(scanned.size());
-  for (std::size_t i = 0; i < scanned.size(); ++i) {
-    if (scanned[i].kind != fynSeparator) {
-      parts.push_back(std::move(scanned[i]));
-    } else if (i > 0 && i + 1 < scanned.size() && isJoiner(scanned[i])) {
-      parts.emplace_back(std::move(scanned[i])).code = fynAdjacent;
-    } else {
-      split(std::move(scanned[i]), parts);
-    }
-  }
-
-  // The last that is no plain delimiter: after some operators the name of a field is expected.
-  std::int32_t before = 0;
-  std::size_t noComparison = 0;  // the names up to there stand before none
+  Tokens parts, run;
+  if (VykMsg* message = scan(text, mode, parts)) return message;
+  const auto isWordAt = [&](std::size_t i) { return i < parts.size() && parts[i].kind != fynSeparator; };
+  std::size_t last = 0;
   for (std::size_t i = 0; i < parts.size();) {
-    FynQueryToken& part = parts[i];
-    const bool isStopWord = part.code == fynStopWord;
     const Operator* found = operatorAt(parts, i);
-    if (found && part.kind != fynSeparator) {
-      // In SECTION_NOT_FOUND there is none.
-      const auto isUnderline = [](const FynQueryToken& token) { return token.text == "_"; };
-      const std::size_t next = i + found->tokens.size();
-      const bool isBehind = !tokens.empty() && isUnderline(tokens.back());
-      if (isBehind || (next < parts.size() && isUnderline(parts[next]))) found = nullptr;
-    }
-    if (quoted) {
-      if (!found || !toggles(found->code)) {
-        part.makePlain(isStopWord);
-        tokens.push_back(std::move(part));
-        ++i;
-        continue;
-      }
-    } else {
-      FynFieldSet fields;
-      const bool isCompared =
-          fynIsComparison(before) && (tokens.back().code == before || isBlank(tokens.back()));
-      const bool isExpected = fynLimitsFields(before) || isCompared;
-      const bool mayBeName = (isExpected || i >= noComparison) && !endsInTag(tokens);
-      std::size_t names = mayBeName ? fieldNamesAt(parts, i, fields) : 0;
-      // In "captain@title.com" there is none, nor in "author = d'Alembert".
-      const FynQueryToken* behind = i + names < parts.size() ? &parts[i + names] : nullptr;
-      if (isExpected && behind && behind->code == fynAdjacent) names = 0;
-      if (names > 0 && !isExpected && !standsBeforeComparison(parts, i + names)) {
-        noComparison = i + names;
-      } else if (names > 0) {
-        part.code = before = fynFieldName;
-        part.fields = fields;
-        tokens.push_back(std::move(part));
-        i += names;
-        continue;
-      }
-    }
-    if (!found) {
-      if (part.code != fynSeparator) before = part.code;
-      tokens.push_back(std::move(part));
-      ++i;
+    FynQueryToken& token = parts[i];
+    if (quoted && !(found && toggles(found->code))) {
+      tokens.push_back(std::move(parts[i++]));
       continue;
     }
-    for (std::size_t j = 1; j < found->tokens.size(); ++j) part.text += found->tokens[j];
-    part.code = before = found->code;
-    if (toggles(part.code)) {
-      if (quoted) part.code = fynEnd;
+    const bool isJoiner = token.text.size() == 1 && joiners_.find(token.text) != std::string::npos;
+    if (isJoiner && isWordAt(i - 1) && isWordAt(i + 1)) token.code = fynAdjacent;
+    std::size_t end = i + 1;
+    if (found) {
+      end = i + found->tokens.size();
+      token.code = found->code;
+      token.number = found->code != fynSame;
+      if (found->takesNumber) {
+        end += isBlank(parts[end]);
+        token.kind = fynNumber;
+        token.number = parts[end++].number;
+      }
+    }
+    while (++i < end) token.text += parts[i].text;
+    if (!isCut(token)) {
+      run.push_back(std::move(token));
+      continue;
+    }
+    if (VykMsg* message = addRun(run, mode, last, tokens)) return message;
+    if (toggles(token.code)) {
+      if (quoted) token.code = fynEnd;
       quoted = !quoted;
     }
-    tokens.push_back(std::move(part));
-    i += found->tokens.size();
+    tokens.push_back(std::move(token));
   }
+  if (VykMsg* message = addRun(run, mode, last, tokens)) return message;
+  // One token stands for all names in "title,author", and "**" says no more than "*".
+  const auto areOne = [](const FynQueryToken& one, const FynQueryToken& other) {
+    return one.code == other.code && (one.code == fynFieldName || one.code == fynPattern);
+  };
+  tokens.erase(std::unique(tokens.begin(), tokens.end(), areOne), tokens.end());
+  return nullptr;
+}
+
+VykMsg* FynQueryParser::addRun(Tokens& run, Mode mode, std::size_t& last, Tokens& tokens) const {
+  if (run.empty()) return nullptr;
+  const auto end = std::find_if_not(tokens.rbegin(), tokens.rend(), isBlank);
+  const FynQueryToken none, &before = end == tokens.rend() ? none : *end;
+  const auto expectsFields = [](const FynQueryToken& token) {
+    return token.isComparison() || token.limitsFields();
+  };
+  if (expectsFields(before) || std::ranges::any_of(run, &FynQueryToken::isComparison)) nameFields(run, 0);
+  for (std::size_t i = 0; i < run.size(); ++i) {
+    // "<a" begins a tag, but "1850 <date" compares.
+    const bool isTag = run[i].code == fynLess && (i > 0 ? run[i - 1] : before).kind != fynNumber;
+    if (expectsFields(run[i]) && !isTag) nameFields(run, i + 1);
+  }
+  if (FynIsExpression(run)) {
+    if (run[0].isComparison()) nameFields(tokens, last);
+    last = tokens.size();
+    for (FynQueryToken& token : run) {
+      if (run.size() > 1 && token.isSpelled()) token.code = token.kind;  // not*ed
+      tokens.push_back(std::move(token));
+    }
+  } else {
+    std::string text;
+    for (const FynQueryToken& part : run) text += part.text;
+    Tokens words;
+    if (VykMsg* message = scan(text, mode, words)) return message;
+    std::erase_if(words, [](const FynQueryToken& token) { return token.kind == fynSeparator; });
+    for (FynQueryToken& word : words) {
+      if (&word != &words[0]) tokens.push_back(FynQueryToken::sign(fynAdjacent));
+      tokens.push_back(std::move(word));
+    }
+    last = tokens.size();
+  }
+  run.clear();
   return nullptr;
 }
 
 const FynQueryParser::Operator* FynQueryParser::operatorAt(const Tokens& tokens, std::size_t at) const {
-  const auto found = std::ranges::find_if(operators_, [&](const Operator& candidate) {
-    return candidate.tokens.size() <= tokens.size() - at &&
-           std::equal(candidate.tokens.begin(), candidate.tokens.end(),
-                      tokens.begin() + static_cast<std::ptrdiff_t>(at),
-                      [](const std::string& word, const FynQueryToken& token) { return word == token.text; });
-  });
-  return found == operators_.end() ? nullptr : &*found;
+  for (const Operator& candidate : operators_) {
+    std::size_t end = at;
+    for (const std::string& part : candidate.tokens) end += end < tokens.size() && tokens[end].text == part;
+    if (end - at < candidate.tokens.size()) continue;
+    if (end < tokens.size() && isBlank(tokens[end])) ++end;
+    const bool hasNumber = end < tokens.size() && tokens[end].kind == fynNumber;
+    if (hasNumber || !candidate.takesNumber) return &candidate;
+  }
+  return nullptr;
 }
 
 bool FynQueryParser::findField(std::string_view name, FynFieldSet& fields) const {
@@ -301,32 +288,28 @@ bool FynQueryParser::findField(std::string_view name, FynFieldSet& fields) const
   return isFound;
 }
 
-std::size_t FynQueryParser::fieldNamesAt(const Tokens& tokens, std::size_t at, FynFieldSet& fields) const {
-  std::size_t taken = 0;
+void FynQueryParser::nameFields(Tokens& tokens, std::size_t at) const {
+  const auto consistsOf = [&](std::size_t i, auto isAllowed) {
+    return i < tokens.size() && std::ranges::all_of(tokens[i].text, isAllowed);
+  };
+  while (at < tokens.size() && tokens[at].code == fynSeparator && !consistsOf(at, isNameCharacter)) ++at;
+  FynFieldSet fields;
+  std::size_t end = at;
   for (std::size_t i = at;;) {
     std::string name;
-    for (; i < tokens.size() && name.size() <= longestFieldName_ &&
-           std::ranges::all_of(tokens[i].text, isNameCharacter);
-         ++i) {
-      name += tokens[i].text;
-    }
-    if (name.empty() || !findField(name, fields)) return taken;
-    taken = i - at;
-    while (i < tokens.size() && std::ranges::all_of(tokens[i].text, [](char c) { return c == ','; })) ++i;
+    while (name.size() <= longestFieldName_ && consistsOf(i, isNameCharacter)) name += tokens[i++].text;
+    if (name.empty() || !findField(name, fields)) break;
+    end = i;
+    while (consistsOf(i, [](char c) { return c == ','; })) ++i;
   }
-}
-
-bool FynQueryParser::standsBeforeComparison(const Tokens& tokens, std::size_t at) const {
-  for (std::size_t i = at; i < tokens.size(); ++i) {
-    if (const Operator* found = operatorAt(tokens, i)) {
-      // In "a <b>rainy</b> day" it doesn't.
-      const bool isTag = found->code == fynLess && i + 2 < tokens.size() && tokens[i + 1].kind == fynWord &&
-                         tokens[i + 2].text.starts_with('>');
-      return fynIsComparison(found->code) && !isTag;
-    }
-    if (!isBlank(tokens[i])) return false;
+  // In "john@title.com" and "y = a*c" there is none.
+  const bool goesOn = end + 1 < tokens.size() && (tokens[end].isJoint() || tokens[end].isMark()) &&
+                      tokens[end + 1].kind != fynSeparator;
+  for (; at < end && !goesOn; ++at) {
+    tokens[at].code = fynFieldName;
+    tokens[at].kind = fynSeparator;  // marks and synonyms are for words
+    tokens[at].fields = fields;
   }
-  return false;
 }
 
 std::int32_t FynQueryParser::groupCode() const {

@@ -2,9 +2,8 @@
 // text falls into words, numbers and operators.
 //
 // The operator words are lines of the defaults file. They are taken apart as any text is, and a query matches
-// one token by token: so an operator may be a word ("and"), a mark ("(") or both ("w/"). Where a run of marks
-// could be read in several ways, the operator that comes first in the table wins, and the whole run before
-// any part of it.
+// one token by token: so an operator may be a word ("and"), a mark ("(") or both ("w/"). Where marks could be
+// read in several ways, the operator that comes first in the table wins.
 #pragma once
 
 #include <cstdint>
@@ -32,8 +31,6 @@ class FynQueryParser {
   // Appends the tokens of a text with the operators and the names of fields in it. `quoted` says whether the
   // text begins inside a phrase, and then whether it ends in one: there no word is an operator.
   VykMsg* parse(std::string_view text, Mode mode, bool& quoted, Tokens& tokens);
-  // The same with words and numbers only.
-  VykMsg* scanWords(std::string_view text, Mode mode, Tokens& tokens) const;
 
   // What a parenthesis begins: a group with the operator and the stemming that the database asks for.
   std::int32_t groupCode() const;
@@ -42,6 +39,7 @@ class FynQueryParser {
   struct Operator {
     std::vector<std::string> tokens;
     std::int32_t code;
+    bool takesNumber;
   };
   struct FieldName {
     std::string name;
@@ -49,26 +47,25 @@ class FynQueryParser {
     bool mayBeShort;  // a beginning of the name will do
   };
 
-  // As the language system sees the text, delimiters included.
+  // As the language system sees the text, with what stands between the words.
   VykMsg* scan(std::string_view text, Mode mode, Tokens& tokens) const;
-  void addOperator(const VykString& word, std::int32_t code);
-  // Takes a run of delimiters apart where operators stand in it.
-  void split(FynQueryToken run, Tokens& tokens) const;
-  bool isJoiner(const FynQueryToken& token) const;
+  void addOperator(const VykString& word, std::int32_t code, bool takesNumber);
+  // Takes delimiters apart: blanks, characters of which operators consist, and others.
+  void split(std::string_view text, Tokens& tokens) const;
+  // Appends a run, as an expression or as text. `last` is where the run before it begins.
+  VykMsg* addRun(Tokens& run, Mode mode, std::size_t& last, Tokens& tokens) const;
 
   // The operator that begins at this place, or null.
   const Operator* operatorAt(const Tokens& tokens, std::size_t at) const;
   void loadFieldNames();
   bool findField(std::string_view name, FynFieldSet& fields) const;
-  // Names of fields, with commas between them: how many tokens they take.
-  std::size_t fieldNamesAt(const Tokens& tokens, std::size_t at, FynFieldSet& fields) const;
-  bool standsBeforeComparison(const Tokens& tokens, std::size_t at) const;
+  void nameFields(Tokens& tokens, std::size_t at) const;
 
   FynLanguageSystem& languageSystem_;
   const FynSchema_Db& schema_;
   std::vector<Operator> operators_;
-  std::vector<std::string> marks_;  // the delimiters of all operators
-  std::string joiners_;             // a single one of them between two words joins these
+  std::string marks_;    // the delimiters of all operators
+  std::string joiners_;  // a single one of them between two words joins these
   std::vector<FieldName> fieldNames_;
   std::size_t longestFieldName_ = 0;
   std::uint32_t fieldChanges_ = 0;  // as of these names

@@ -20,11 +20,8 @@ enum FynQueryCode : std::int32_t {
   fynStemOr = 8,
   // With a distance in `number`.
   fynAdjacent = 10,
-  fynWithin = 11,  // *
   fynNear = 12,
-  fynNearBy = 13,  // *
   fynSame = 14,
-  fynSameBy = 15,  // *
   fynFuzzy = 17,
   fynNot = 18,
   fynNotSame = 20,
@@ -61,26 +58,30 @@ enum FynQueryCode : std::int32_t {
   fynGroupToggles = 32,  // the word that begins the group also ends it
 };
 
-constexpr bool fynIsComparison(std::int32_t code) {
-  return code >= fynLessEqual && code <= fynEqual;
-}
-constexpr bool fynLimitsFields(std::int32_t code) {
-  return code == fynInFields || code == fynAllInFields;
-}
-
 struct FynQueryToken {
   std::string text;  // in canonical form; a number as it was written
   std::int32_t code = fynWord;
-  std::int32_t kind = fynWord;  // word, number or separator, whatever it came to mean
-  std::int32_t number = 0;
+  std::int32_t kind = fynWord;  // word, number, stop word or separator, whatever it came to mean
+  std::int32_t number = 1;
   std::int32_t modifier = 0;  // fynStem or fynStemOff where the query asks for it
   std::vector<FynPatternSegment> segments;
   FynFieldSet fields;
   FynDynArrayPointer hits;
 
-  bool isComparison() const { return fynIsComparison(code); }
+  // One that no query has spelled.
+  static FynQueryToken sign(std::int32_t code) {
+    FynQueryToken token;
+    token.code = code;
+    token.kind = fynSeparator;
+    return token;
+  }
+
+  bool isComparison() const { return code >= fynLessEqual && code <= fynEqual; }
+  bool isSpelled() const { return kind == fynWord || kind == fynStopWord; }  // and no number or mark
+  // Stands for characters, or asks for similar words.
+  bool isMark() const { return (code >= fynOneCharacter && code <= fynPattern) || code == fynFuzzy; }
+  bool limitsFields() const { return code == fynInFields || code == fynAllInFields; }
   bool isGroup() const { return code >= fynGroup; }
   bool isJoint() const { return code == fynAdjacent && kind == fynSeparator; }  // as in "e-mail"
-  // Back to what it is without a meaning for the query.
-  void makePlain(bool isStopWord) { code = isStopWord ? fynStopWord : kind; }
+  bool isOperator() const { return code > fynSeparator && code != fynFieldName && !isJoint(); }
 };

@@ -1,6 +1,7 @@
 #include "query/language/fynquerytokenstream.h"
 
 #include <algorithm>
+#include <functional>
 #include <span>
 #include <utility>
 
@@ -15,120 +16,80 @@ constexpr int mostReplacements = 200;
 // So can earlier searches that name others twice: together they bring in no more than this.
 constexpr std::size_t mostReferredText = 1 << 20;
 
-// Also one that the defaults file spells as a word.
-bool isMark(const FynQueryToken& token) {
-  return token.code == fynOneCharacter || token.code == fynMaybeCharacter || token.code == fynPattern ||
-         token.code == fynFuzzy;
-}
+using Part = std::span<FynQueryToken>;
 
 // Neither a word of the index nor a number.
 bool isOther(const FynQueryToken& token) {
   return token.code != fynWord && token.code != fynNumber;
 }
 
-FynQueryToken makeMark(std::int32_t code) {
-  FynQueryToken mark;
-  mark.code = code;
-  mark.kind = fynSeparator;
-  return mark;
+// Whether the next mark is a star that ends a word. So a star in front of a stop word only sets a text off,
+// as in "*must*" and "*The Captain's Daughter*".
+bool isClosed(Part tokens, std::size_t word) {
+  while (word < tokens.size() && !tokens[word].isMark()) ++word;
+  return word < tokens.size() && tokens[word].code == fynPattern && tokens[word - 1].kind != fynSeparator &&
+         (word + 1 == tokens.size() || (tokens[word + 1].kind == fynSeparator && !tokens[word + 1].isMark()));
 }
 
-// Whether a star closes what another one began in front of a word, as in "*must*" and "*the first time*".
-// `at` is behind this word and its marks.
-bool isClosed(const std::vector<FynQueryToken>& tokens, std::size_t at) {
-  while (isMark(tokens[at - 1])) --at;
-  while (at < tokens.size() && tokens[at].code <= fynSeparator) ++at;
-  return at < tokens.size() && tokens[at].code == fynPattern && tokens[at - 1].kind != fynSeparator &&
-         (at + 1 == tokens.size() || tokens[at + 1].kind == fynSeparator);
-}
-
-// Appends a word with the marks that touch it. It begins at `at`, which moves to the first token behind it.
-// `inQuery` says how many words the whole query has.
+// Appends a word with marks in and around it.
 //
-// Who pastes "page?id=5" means what stands there. So a pattern also stands for its words side by side, unless
-// the index lacks one of them: "hard?are" asks for no "hard".
-void readPattern(std::vector<FynQueryToken>& tokens, std::size_t& at, std::ptrdiff_t inQuery,
-                 std::vector<FynQueryToken>& result) {
-  FynQueryToken pattern = makeMark(fynPattern);
-  std::vector<FynQueryToken> words;
-  std::int32_t prefix = 0, minimum = 0, maximum = 0;
+// "?ships" and "Z?rich" may have lost a sign that nobody could convert, so a pattern also stands for its
+// words side by side, unless the index lacks one of them: "hard?are" asks for no "hard".
+void addPattern(Part part, std::vector<FynQueryToken>& result) {
+  FynQueryToken pattern = FynQueryToken::sign(fynPattern);
+  FynPatternSegment gap{};
+  bool areQuestions = true;
   const auto addSegment = [&](const std::string& text) {
-    pattern.segments.push_back({prefix, minimum, std::min(maximum, FynPatternSegment::unbounded), text});
+    gap.text = text;
     pattern.text += text;
-    prefix = minimum = maximum = 0;
+    pattern.segments.push_back(std::exchange(gap, {}));
   };
-  const bool isMarked = tokens[at].code == fynPattern;
-  if (!isMark(tokens[at])) {
-    pattern.text = tokens[at].text;
-    prefix = static_cast<std::int32_t>(pattern.text.size());
-    words.push_back(std::move(tokens[at++]));
-  }
-  for (; at < tokens.size(); ++at) {
-    FynQueryToken& token = tokens[at];
-    if (isMark(token)) {
-      if (token.code == fynOneCharacter) ++minimum;
-      if (token.code == fynOneCharacter || token.code == fynMaybeCharacter) ++maximum;
-      if (token.code == fynPattern) maximum += FynPatternSegment::unbounded;
-      maximum = std::min(maximum, FynPatternSegment::unbounded);
-    } else if (token.kind == fynSeparator || maximum == 0) {
-      break;
+  for (const FynQueryToken& token : part) {
+    if (token.isMark()) {
+      areQuestions &= token.code == fynMaybeCharacter;
+      gap.minimum += token.code == fynOneCharacter;
+      gap.maximum += token.code == fynPattern ? FynPatternSegment::unbounded : token.code != fynFuzzy;
+      gap.maximum = std::min(gap.maximum, FynPatternSegment::unbounded);
+    } else if (&token == &part[0]) {
+      pattern.text = token.text;
+      gap.prefix = static_cast<std::int32_t>(token.text.size());
     } else {
       addSegment(token.text);
-      words.push_back(std::move(token));
     }
   }
-  if (prefix > 0 || maximum > 0) addSegment({});
+  if (part.back().isMark()) addSegment({});
 
-  // Beside other words "*must*" is what stands out in a sentence, but "*on" asks for harpoons.
-  if (isMarked && inQuery > 0 && words.size() == 1 && isOther(words[0]) && isClosed(tokens, at)) return;
-
-  FynPatternSegment& first = pattern.segments[0];
-  const bool areQuestions = std::ranges::all_of(pattern.segments, [](const FynPatternSegment& segment) {
-    return segment.minimum == 0 && segment.maximum < FynPatternSegment::unbounded;
-  });
-  const bool isQuestion = areQuestions && words.size() == 1 && first.prefix > 0;
-  const bool isAddress = areQuestions && at < tokens.size() && tokens[at].code == fynEqual;
+  std::vector<FynQueryToken> words;
+  std::ranges::copy_if(part, std::back_inserter(words), std::not_fn(&FynQueryToken::isMark));
+  const bool isQuestion = areQuestions && words.size() == 1;
   const bool areInIndex = std::ranges::none_of(words, isOther);
-  if (!areInIndex && (isQuestion || isAddress)) {  // "What is it for?" and "page?t=5" ask for no letters
-    for (FynQueryToken& word : words) {
-      word.makePlain(isOther(word));
-      result.push_back(std::move(word));
-    }
-    return;
-  }
-  if (!isQuestion && (words.size() < 2 || !areInIndex)) {
+  if (isQuestion && !areInIndex && !part[0].isMark()) {  // "what?" stands in every text
+    words[0].code = fynStopWord;
+    result.push_back(std::move(words[0]));
+  } else if (!areInIndex || (words.size() < 2 && !isQuestion)) {
     result.push_back(std::move(pattern));
-    return;
+  } else {
+    if (isQuestion && pattern.segments.size() == 1) pattern.segments[0].minimum = 1;
+    result.push_back(FynQueryToken::sign(fynGroup + fynGroupOr));
+    result.push_back(std::move(pattern));
+    result.push_back(FynQueryToken::sign(fynGroup + fynGroupAdjacent));
+    std::ranges::move(words, std::back_inserter(result));
+    result.insert(result.end(), 2, FynQueryToken::sign(fynEnd));
   }
-  if (isQuestion) first.minimum = 1;
-  result.push_back(makeMark(fynGroup + fynGroupOr));
-  result.push_back(std::move(pattern));
-  result.push_back(makeMark(fynGroup + fynGroupAdjacent));
-  std::ranges::move(words, std::back_inserter(result));
-  result.push_back(makeMark(fynEnd));
-  result.push_back(makeMark(fynEnd));
 }
 
-// The same for a word with a fuzzy mark: the part before the mark must be there as it is. Numbers are spelled
-// like no other, and "10~20" is two of them.
-void readFuzzy(std::vector<FynQueryToken>& tokens, std::size_t& at, std::vector<FynQueryToken>& result) {
-  FynQueryToken fuzzy = makeMark(fynFuzzy);
-  std::vector<FynQueryToken> words;
-  for (; at < tokens.size() && (isMark(tokens[at]) || tokens[at].kind != fynSeparator); ++at) {
-    if (!isMark(tokens[at])) {
-      fuzzy.text += tokens[at].text;
-      words.push_back(std::move(tokens[at]));
+// The same for a word with a fuzzy mark: the part before the mark must be there as it is.
+void addFuzzy(Part part, std::vector<FynQueryToken>& result) {
+  FynQueryToken fuzzy = FynQueryToken::sign(fynFuzzy);
+  for (const FynQueryToken& token : part) {
+    if (!token.isMark()) {
+      fuzzy.text += token.text;
     } else if (fuzzy.segments.empty()) {
       const auto prefix = static_cast<std::int32_t>(fuzzy.text.size());
       fuzzy.segments.push_back({prefix, 0, FynSystemNumber(fuzzyThresholdLine, 0), {}});
     }
   }
-  if (std::ranges::find(words, fynNumber, &FynQueryToken::kind) == words.end()) {
-    result.push_back(std::move(fuzzy));
-  } else {
-    std::erase_if(words, isOther);
-    std::ranges::move(words, std::back_inserter(result));
-  }
+  result.push_back(std::move(fuzzy));
 }
 
 // Synonyms are a query of their own, so "author = captain#" is read as "(captain# @author)", and with != as
@@ -141,10 +102,11 @@ std::vector<FynQueryToken> takeComparison(std::vector<FynQueryToken>& tokens) {
   if (code != fynEqual && code != fynNotEqual) return {};
   const auto field = std::find_if_not(last + 1, tokens.rend(), isBlank);
   if (field == tokens.rend() || field->code != fynFieldName) return {};
-  std::vector<FynQueryToken> end = {makeMark(fynInFields), std::move(*field), makeMark(fynEnd)};
+  std::vector<FynQueryToken> end = {FynQueryToken::sign(fynInFields), std::move(*field),
+                                    FynQueryToken::sign(fynEnd)};
   tokens.erase(field.base() - 1, tokens.end());
-  tokens.push_back(makeMark(fynBegin));
-  if (code == fynNotEqual) tokens.push_back(makeMark(fynNot));
+  tokens.push_back(FynQueryToken::sign(fynBegin));
+  if (code == fynNotEqual) tokens.push_back(FynQueryToken::sign(fynNot));
   return end;
 }
 
@@ -191,9 +153,9 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
     bool isQuoted = false;
     if (VykMsg* message = parser_.parse(query, mode_, isQuoted, synonyms)) return message;
     Tokens end = takeComparison(result);
-    result.push_back(makeMark(fynBegin));
+    result.push_back(FynQueryToken::sign(fynBegin));
     if (VykMsg* message = putSynonyms(synonyms, isAutomatic, &length, result)) return message;
-    result.push_back(makeMark(fynEnd));
+    result.push_back(FynQueryToken::sign(fynEnd));
     std::ranges::move(end, std::back_inserter(result));
     if (region) *region = length;
   }
@@ -201,111 +163,63 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
 }
 
 void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
-  const auto inQuery = std::ssize(tokens) - std::ranges::count_if(tokens, isOther);
+  const bool hasWords = !std::ranges::all_of(tokens, isOther);
   Tokens folded;
   folded.reserve(tokens.size());
-  for (std::size_t i = 0; i < tokens.size();) {
-    // The marks in front of a word, or else the one behind it.
-    std::size_t word = i;
-    while (word < tokens.size() && isMark(tokens[word])) ++word;
-    const bool hasWord = word < tokens.size() && tokens[word].kind != fynSeparator;
-    const std::size_t mark = word > i ? i : i + 1;
-    if (hasWord && mark < tokens.size() && isMark(tokens[mark])) {
-      if (tokens[mark].code == fynFuzzy) {
-        readFuzzy(tokens, i, folded);
+  for (std::size_t i = 0, end = 0; i < tokens.size(); i = end) {
+    while (end < tokens.size() && (tokens[end].isMark() || tokens[end].kind != fynSeparator)) ++end;
+    end = std::max(end, i + 1);
+    const Part part(&tokens[i], end - i);
+    const auto mark = std::ranges::find_if(part, &FynQueryToken::isMark);
+    const auto any = std::ranges::count(part, fynPattern, &FynQueryToken::code);
+    if (mark == part.end()) {
+      std::ranges::move(part, std::back_inserter(folded));
+    } else if (!std::ranges::all_of(part, &FynQueryToken::isMark)) {
+      if (hasWords && part[0].code == fynPattern && part[1].code == fynStopWord && isClosed(tokens, i + 1)) {
+        folded.push_back(std::move(part[1]));
       } else {
-        readPattern(tokens, i, inQuery, folded);
+        mark->code == fynFuzzy ? addFuzzy(part, folded) : addPattern(part, folded);
       }
-    } else if (word == i) {
-      folded.push_back(std::move(tokens[i++]));
-    } else {
-      // Marks without a word: "???" is what is left of one in other letters. A lone * stands for all
-      // documents.
-      const auto marks = std::span(tokens).subspan(i, word - i);
-      const auto any = std::ranges::count(marks, fynPattern, &FynQueryToken::code);
-      if (any == std::ssize(marks) && mode_ == FynQueryParser::searching) {
-        folded.emplace_back().code = fynEveryDocument;
-      } else if (any > 0) {
-        readPattern(tokens, i, inQuery, folded);
-      }
-      i = word;
-    }
+    } else if (any == std::ssize(part) && mode_ == FynQueryParser::searching) {
+      folded.emplace_back().code = fynEveryDocument;  // a lone *
+    } else if (any > 0) {
+      addPattern(part, folded);
+    }  // "???" is what is left of a word in other letters
   }
   tokens = std::move(folded);
 }
 
-VykMsg* FynQueryTokenStream::addWords(const FynQueryToken& token, std::int32_t modifier,
-                                      Tokens& result) const {
-  Tokens words;
-  VykMsg* message = parser_.scanWords(token.text, mode_, words);
-  for (FynQueryToken& word : words) {
-    if (word.kind == fynWord) word.modifier = modifier;
-    result.push_back(std::move(word));
-  }
-  return message;
-}
-
 VykMsg* FynQueryTokenStream::resolve(Tokens& tokens, Tokens& result) {
   std::erase_if(tokens, [](const FynQueryToken& token) { return token.code == fynSeparator; });
+  std::size_t word = result.size();  // where the last one begins, with all that is joined to it
   for (std::size_t i = 0; i < tokens.size(); ++i) {
     FynQueryToken& token = tokens[i];
     if (token.code == fynStem || token.code == fynStemOff) continue;  // asked for by no word
-    FynQueryToken* next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
-    if (next && (next->code == fynStem || next->code == fynStemOff) && token.kind != fynSeparator) {
-      if (VykMsg* message = addWords(token, next->code, result)) return message;
-      ++i;
-      continue;
-    }
-    bool isComplete = true;
-    switch (token.code) {
-      case fynBegin:
-        token.code = parser_.groupCode();
-        break;
-      case fynAdjacent:
-      case fynNear:
-        token.number = 1;
-        break;
-      case fynInFields:
-      case fynAllInFields:
-        isComplete = next && next->code == fynFieldName;
-        if (isComplete) {
-          token.fields = next->fields;
-          ++i;
-        }
-        break;
-      case fynEqual:
-        // All parts of a joined word are compared: "1851-03-02 = date" is "1851-03-02 @date".
-        if (next && next->code == fynFieldName && result.size() > 2 && result.end()[-2].isJoint()) {
-          token.code = fynInFields;
-          token.fields = next->fields;
-          ++i;
-        }
-        break;
-      case fynWithin:
-      case fynNearBy:
-      case fynSameBy:
-      case fynLikeDocument:
-      case fynEarlierSearch:
-        isComplete = next && next->code == fynNumber;
-        if (isComplete) {
-          token.number = next->number;
-          ++i;
-        }
-        break;
-      default:
-        break;
-    }
-    if (!isComplete) {  // then it is no operator
-      if (VykMsg* message = addWords(token, 0, result)) return message;
-      continue;
-    }
+    const FynQueryToken* next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
+    const bool isBeforeField = next && next->code == fynFieldName;
     if (token.code == fynEarlierSearch) {
       if (VykMsg* message = addEarlierSearch(std::move(token), result)) return message;
       continue;
     }
-    if (token.code == fynWithin) token.code = fynAdjacent;
-    if (token.code == fynNearBy) token.code = fynNear;
-    if (token.code == fynSameBy) token.code = fynSame;
+    if (token.code == fynBegin) token.code = parser_.groupCode();
+    if (token.code == fynWord && next && (next->code == fynStem || next->code == fynStemOff)) {
+      token.modifier = next->code;
+    }
+    if (token.limitsFields() && isBeforeField) {
+      token.fields = next->fields;
+      ++i;
+    } else if (token.limitsFields()) {
+      if (!token.isSpelled()) continue;
+      token.code = token.kind;
+    }
+    // All of a joined word is compared: "Moby-Dick != author" is "author != Moby-Dick".
+    if ((token.code == fynEqual || token.code == fynNotEqual) && isBeforeField && word + 1 < result.size()) {
+      result.insert(result.begin() + static_cast<std::ptrdiff_t>(word), {*next, token});
+      word = result.size();
+      ++i;
+      continue;
+    }
+    if (!token.isJoint() && (result.empty() || !result.back().isJoint())) word = result.size();
     result.push_back(std::move(token));
   }
   return nullptr;

@@ -46,7 +46,6 @@ class FynQueryTokenStream {
   VykMsg* putSynonyms(Tokens& tokens, bool areSynonyms, std::size_t* region, Tokens& result);
   void foldPatterns(Tokens& tokens) const;
   VykMsg* resolve(Tokens& tokens, Tokens& result);
-  VykMsg* addWords(const FynQueryToken& token, std::int32_t modifier, Tokens& result) const;
   VykMsg* addEarlierSearch(FynQueryToken token, Tokens& result);
 
   FynQueryParser& parser_;

@@ -76,21 +76,21 @@ TEST_F(QueryTokens, Operators) {
 }
 
 TEST_F(QueryTokens, FieldsAndComparisons) {
-  expect(
-      {{"whale @title", "WHALE in:1"},
-       {"whale ship :: author,people", "WHALE SHIP in:2:4"},
-       {"whale @au", "WHALE in:2"},
-       {"whale @who", "WHALE in:2:4"},
-       {"whale @all", "WHALE in:1:2:3:4"},
-       {"whale @a", "WHALE in:2"},
-       {"title author", "TITLE AUTHOR"},
-       {"bob@site.com", "BOB SITE adj/1 COM"},
-       {"1990 <= date <= 1995", "1990 <= field:3 <= 1995"},
-       {"date != 5", "field:3 != 5"},
-       {"2 < 3", "2 < 3"},
-       {"1990<date ship > title", "1990 < field:3 SHIP > field:1"},
-       {"see <a href=x>the ship</a> <p>title</p>", "SEE < [A] HREF = X > [THE] SHIP [A] > < P > TITLE P >"},
-       {"Text: <b>, the title\n=====", "TEXT < B > [THE] TITLE = = = = ="}});
+  expect({{"whale @title", "WHALE in:1"},
+          {"whale ship :: author,people", "WHALE SHIP in:2:4"},
+          {"whale @au", "WHALE in:2"},
+          {"whale @who", "WHALE in:2:4"},
+          {"whale @all", "WHALE in:1:2:3:4"},
+          {"whale @a", "WHALE in:2"},
+          {"title author", "TITLE AUTHOR"},
+          {"bob@site.com", "BOB adj/1 SITE adj/1 COM"},
+          {"1990 <= date <= 1995", "1990 <= field:3 <= 1995"},
+          {"date != 5", "field:3 != 5"},
+          {"2 < 3", "2 < 3"},
+          {"1990<date ship > title", "1990 < field:3 SHIP > field:1"},
+          {"see <a href=x>the ship</a> <p>title</p>",
+           "SEE < [A] HREF adj/1 X adj/1 [THE] SHIP adj/1 [A] P adj/1 TITLE adj/1 P"},
+          {"Text: <b>, the title\n=====", "TEXT B [THE] TITLE"}});
   FynSchemaElt rights;
   rights.set(schema_->fields().at(2), FynSchema_Db::searchRight);
   schema_->withdraw(rights);
@@ -125,10 +125,10 @@ TEST_F(QueryTokens, KeepPlainSentences) {
           {"Mr. Smith's date: 5/6 -- 100%!", "MR SMITH adj/1 [S] DATE 5 6 100 !"},
           {"C++ & C#, 50% off", "C+ C 50 [OFF]"},
           {"?????? ^^^^ whale", "WHALE"},
-          {"You *must* boil 10~20 eggs", "[YOU] BOIL 10 20 EGGS"},
-          {"*the first time* ever", "FIRST TIME<4,0-999,> [EVER]"},
+          {"You *must* boil 10~20 eggs", "[YOU] [MUST] BOIL 10 adj/1 20 EGGS"},
+          {"*the first time* ever", "[THE] FIRST TIME<4,0-999,> [EVER]"},
           {"y = a*c + b", "Y = AC<1,0-999,C> B"},
-          {"page?s=5", "PAGE [S] = 5"},
+          {"page?s=5", "PAGE adj/1 [S] adj/1 5"},
           {"near the house; within reach", "near/1 [THE] HOUSE [WITHIN] REACH"},
           {") ] near/ w/", ") NEAR W"}});
 }

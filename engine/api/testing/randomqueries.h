@@ -4,6 +4,7 @@
 
 #include <cctype>
 #include <functional>
+#include <regex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -169,8 +170,9 @@ class RandomQueries {
       if (choice < 3) pattern += "*?^"[choice];
       if (choice > 1) pattern += letter;
     }
-    // A lone mark, question marks behind a word, or a stop word behind a * mean something else.
-    if (pattern.find_last_not_of('?') + 1 <= pattern.find_first_of("*?^")) pattern += "^*";
+    // A lone mark, question marks around a word, or a stop word behind a * mean something else.
+    static const std::regex isQuestion("\\?*\\w*\\?*");
+    if (std::regex_match(pattern, isQuestion)) pattern += "^*";
     const auto letters = std::ranges::count_if(pattern, [](char c) { return std::isalnum(c); });
     if (pattern[0] == '*' && (letters < 4 || base.isStopWord())) pattern = "^" + pattern;
     return words(pattern, fields, [pattern](const Database&, const std::string& word) {

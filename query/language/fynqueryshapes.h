@@ -1,0 +1,14 @@
+// What a piece of a query is: an expression, or text that was typed or pasted as it stands.
+//
+// A query is cut at its blanks, quotation marks and parentheses into runs. A run is an expression when each
+// operator in it stands where it can mean something: "whal*", "year>1850", "near/3", "=". Any other run is
+// text, like "page?t=5", "<b>Title</b>", "SECTION_NOT_FOUND" and "john@title.com": nothing in it asks for
+// anything, and its words stand side by side. So one misplaced operator makes text of the whole run.
+#pragma once
+
+#include <span>
+
+#include "query/language/fynquerytoken.h"
+
+// The operators of the run have their codes, and names of fields beside them are single tokens.
+bool FynIsExpression(std::span<const FynQueryToken> run);
