@@ -100,6 +100,8 @@ const Language english = {
         "if (book->title) free(book->author);",
         "You must *not* touch these wires",
         "Trains from Z?rich to Malm? are late",
+        "We read *The Captain's Daughter* at school",
+        "?ships in harbours? was painted on wood",
         "https://example.org/?s=whales, or viewtopic.php?t=77",
     },
     {

@@ -125,6 +125,8 @@ TEST_F(QueryBuilder, ComparesFields) {
           {"date = 1851-03 whale", "all(chain(0000001851:3 w1 0000000003:3) WHALE)"},
           {"1851-03 = date", "chain(0000001851:3 w1 0000000003:3)"},
           {"title != moby-dick", "without(- chain(MOBY:1 w1 DICK:1))"},
+          {"moby-dick != title", "without(- chain(MOBY:1 w1 DICK:1))"},
+          {"title = bob@site.com", "chain(BOB:1 w1 SITE:1 w1 COM:1)"},
           {"title > m", "0..-1:1"},
           {"2 < 3", "all(0000000002 0000000003)"},
           {"E = mc2", "all(E MC2)"},

@@ -232,11 +232,13 @@ VykMsg* FynQueryParser::addRun(Tokens& run, Mode mode, std::size_t& last, Tokens
   const auto expectsFields = [](const FynQueryToken& token) {
     return token.isComparison() || token.limitsFields();
   };
-  if (expectsFields(before) || std::ranges::any_of(run, &FynQueryToken::isComparison)) nameFields(run, 0);
+  const bool compares = std::ranges::any_of(run, &FynQueryToken::isComparison);
+  if (compares || expectsFields(before)) nameFields(run, 0);
   for (std::size_t i = 0; i < run.size(); ++i) {
     // "<a" begins a tag, but "1850 <date" compares.
     const bool isTag = run[i].code == fynLess && (i > 0 ? run[i - 1] : before).kind != fynNumber;
-    if (expectsFields(run[i]) && !isTag) nameFields(run, i + 1);
+    const bool isBetween = compares && run[i].code == fynSeparator;  // whale,year>1850
+    if (isBetween || (expectsFields(run[i]) && !isTag)) nameFields(run, i + 1);
   }
   if (FynIsExpression(run)) {
     if (run[0].isComparison()) nameFields(tokens, last);

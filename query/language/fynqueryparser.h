@@ -26,8 +26,6 @@ class FynQueryParser {
   // Both must outlive the parser.
   FynQueryParser(FynLanguageSystem& languageSystem, const FynSchema_Db& schema);
 
-  const FynSchema_Db& schema() const { return schema_; }
-
   // Appends the tokens of a text with the operators and the names of fields in it. `quoted` says whether the
   // text begins inside a phrase, and then whether it ends in one: there no word is an operator.
   VykMsg* parse(std::string_view text, Mode mode, bool& quoted, Tokens& tokens);

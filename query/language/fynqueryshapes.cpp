@@ -13,41 +13,46 @@ enum Neighbour : unsigned {
   field = 8,
   sign = 16,   // another operator
   other = 32,  // any other character
+  value = word | number,
   any = 63
 };
 
-constexpr std::uint64_t codes(std::initializer_list<int> list) {
-  std::uint64_t set = 0;
-  for (const int code : list) set |= std::uint64_t{1} << code;
-  return set;
+constexpr std::uint64_t set(std::initializer_list<int> codes) {
+  std::uint64_t bits = 0;
+  for (const int code : codes) bits |= std::uint64_t{1} << code;
+  return bits;
 }
-constexpr int spelled = 0;  // in the place of its code, for an operator that is a word
-constexpr std::uint64_t connection =
-    codes({fynAnd, fynOr, fynAdjacent, fynNear, fynSame, fynNot, fynNotSame});
-constexpr std::uint64_t comparison =
-    codes({fynLess, fynGreater, fynEqual, fynLessEqual, fynGreaterEqual, fynNotEqual});
-constexpr std::uint64_t modifier = codes({fynFeedback, fynStem, fynStemOff, fynSynonyms});
+
+constexpr std::uint64_t spelled = set({0});  // operators that are words, whatever their code
+constexpr std::uint64_t joins = set({fynAnd, fynOr, fynAdjacent, fynNear, fynSame, fynNot, fynNotSame});
+constexpr std::uint64_t refers = set({fynLikeDocument, fynEarlierSearch});
+constexpr std::uint64_t limits = set({fynInFields, fynAllInFields});
+constexpr std::uint64_t compares =
+    set({fynLess, fynGreater, fynEqual, fynLessEqual, fynGreaterEqual, fynNotEqual});
+constexpr std::uint64_t stands = set({fynPattern, fynOneCharacter, fynMaybeCharacter});
+constexpr std::uint64_t resembles = set({fynFuzzy});
+constexpr std::uint64_t modifies = set({fynFeedback, fynStem, fynStemOff, fynSynonyms});
 
 // An operator has a meaning where one of its lines fits.
 constexpr struct {
   std::uint64_t codes;
   unsigned before, behind;
 } shapes[] = {
-    // as in, and not in
-    {codes({spelled}), end, end},                                           // not         NOT_FOUND
-    {codes({spelled}), sign, any},                                          // *or
-    {codes({spelled}), any, sign},                                          // not*ed
-    {connection, any, any},                                                 // near/3, and a|b where | is "or"
-    {codes({fynLikeDocument, fynEarlierSearch}), end, end | sign | other},  // Q_1         MAX_Q_1
-    {codes({fynInFields, fynAllInFields}), any, field | end},               // @author     john@title.com
-    {comparison, field, any & ~sign},                                       // year>1850   page?t=5
-    {comparison, end | word | number, field},                               // 1850<year   book->title
-    {comparison, end, end | word | number},                                 // >1850       </b>
-    {comparison, word | number, end},                                       // 1850<
-    {codes({fynPattern, fynOneCharacter, fynMaybeCharacter}), any, any},    // whal*
-    {codes({fynFuzzy}), any & ~number, word},                               // ~whalle     ~50
-    {codes({fynFuzzy}), word, any & ~number},                               // whalle~     10~20
-    {modifier, any, end | sign | other},                                    // ship+       a+b
+    // for example, and what is text
+    {spelled, end, end},                  // not        SECTION_NOT_FOUND
+    {spelled, sign, any},                 // *or
+    {spelled, any, sign},                 // not*ed
+    {joins, any, any},                    // near/3, and oil|sea where | is "or"
+    {refers, end, end | sign | other},    // Q_1        MAX_Q_1
+    {limits, any, field | end},           // @author    john@title.com
+    {compares, field, any & ~sign},       // year>1850  page?t=5
+    {compares, end | value, field},       // 1850<year  book->title
+    {compares, end, end | value},         // >1850      </b>
+    {compares, value, end},               // 1850<
+    {stands, any, any},                   // whal*
+    {resembles, any & ~number, word},     // ~whalle    ~50
+    {resembles, word, any & ~number},     // whal~es    10~20
+    {modifies, any, end | sign | other},  // ship+      a+b
 };
 
 Neighbour neighbourOf(const FynQueryToken& token) {
@@ -59,20 +64,18 @@ Neighbour neighbourOf(const FynQueryToken& token) {
 }  // namespace
 
 bool FynIsExpression(std::span<const FynQueryToken> run) {
-  bool isTag = false;
+  bool isTag = false;  // <b>
   for (std::size_t i = 0; i < run.size(); ++i) {
     const FynQueryToken& token = run[i];
     if (!token.isOperator()) continue;
-    if (token.code == fynGreater && isTag) return false;  // <b>
-    isTag |= token.code == fynLess;
     const unsigned before = i > 0 ? neighbourOf(run[i - 1]) : end;
     const unsigned behind = i + 1 < run.size() ? neighbourOf(run[i + 1]) : end;
-    const std::uint64_t code = codes({token.isSpelled() ? spelled : token.code});
-    if (std::ranges::none_of(shapes, [&](const auto& shape) {
-          return shape.codes & code && shape.before & before && shape.behind & behind;
-        })) {
-      return false;
-    }
+    const std::uint64_t code = token.isSpelled() ? spelled : set({token.code});
+    const bool hasShape = std::ranges::any_of(shapes, [&](const auto& shape) {
+      return shape.codes & code && shape.before & before && shape.behind & behind;
+    });
+    if (!hasShape || (isTag && token.code == fynGreater)) return false;
+    isTag |= token.code == fynLess && (before != field || behind == other);
   }
   return true;
 }

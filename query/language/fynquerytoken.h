@@ -17,7 +17,6 @@ enum FynQueryCode : std::int32_t {
   fynSeparator = 5,  // *
   fynAnd = 6,
   fynOr = 7,
-  fynStemOr = 8,
   // With a distance in `number`.
   fynAdjacent = 10,
   fynNear = 12,
@@ -50,7 +49,6 @@ enum FynQueryCode : std::int32_t {
   // The beginning of a group: this, the operator between its members and how their words are stemmed.
   fynGroup = 0x100,
   fynGroupOr = 1,
-  fynGroupStemOr = 2,
   fynGroupAnd = 3,
   fynGroupAdjacent = 4,
   fynGroupStemmed = 8,

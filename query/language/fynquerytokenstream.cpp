@@ -174,12 +174,11 @@ void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
     const auto any = std::ranges::count(part, fynPattern, &FynQueryToken::code);
     if (mark == part.end()) {
       std::ranges::move(part, std::back_inserter(folded));
+    } else if (hasWords && part[0].code == fynPattern && part.size() > 1 && part[1].code == fynStopWord &&
+               isClosed(tokens, i + 1)) {
+      folded.push_back(std::move(part[1]));
     } else if (!std::ranges::all_of(part, &FynQueryToken::isMark)) {
-      if (hasWords && part[0].code == fynPattern && part[1].code == fynStopWord && isClosed(tokens, i + 1)) {
-        folded.push_back(std::move(part[1]));
-      } else {
-        mark->code == fynFuzzy ? addFuzzy(part, folded) : addPattern(part, folded);
-      }
+      (mark->code == fynFuzzy ? addFuzzy : addPattern)(part, folded);
     } else if (any == std::ssize(part) && mode_ == FynQueryParser::searching) {
       folded.emplace_back().code = fynEveryDocument;  // a lone *
     } else if (any > 0) {
@@ -205,12 +204,11 @@ VykMsg* FynQueryTokenStream::resolve(Tokens& tokens, Tokens& result) {
     if (token.code == fynWord && next && (next->code == fynStem || next->code == fynStemOff)) {
       token.modifier = next->code;
     }
-    if (token.limitsFields() && isBeforeField) {
+    if (token.limitsFields() && !isBeforeField) token.code = token.kind;
+    if (token.code == fynSeparator) continue;
+    if (token.limitsFields()) {
       token.fields = next->fields;
       ++i;
-    } else if (token.limitsFields()) {
-      if (!token.isSpelled()) continue;
-      token.code = token.kind;
     }
     // All of a joined word is compared: "Moby-Dick != author" is "author != Moby-Dick".
     if ((token.code == fynEqual || token.code == fynNotEqual) && isBeforeField && word + 1 < result.size()) {

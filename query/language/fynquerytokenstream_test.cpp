@@ -116,6 +116,21 @@ TEST_F(QueryTokens, WordsThatStandForMany) {
   EXPECT_EQ(read("the whale", FynQueryParser::highlightingAllWords), "THE WHALE");
 }
 
+// An operator that stands where it can mean nothing makes text of all that touches it.
+TEST_F(QueryTokens, TellTextFromExpressions) {
+  expect({{"date>5 <title> 5<date<7", "field:3 > 5 TITLE 5 < field:3 < 7"},
+          {"whale,date<9,date>5", "WHALE field:3 < 9 field:3 > 5"},
+          {"<b>Title</b>, x=5", "B adj/1 TITLE adj/1 B X adj/1 5"},
+          {"book->title title -> book", "BOOK adj/1 TITLE TITLE BOOK"},
+          {"bob@title bob@title.com", "BOB in:1 BOB adj/1 TITLE adj/1 COM"},
+          {"std::title std::vector", "STD in:1 STD adj/1 VECTOR"},
+          {"Q_9 MAX_Q_9 D_12! near/3", "MAX adj/1 Q adj/1 9 like/12 ! near/3"},
+          {"whale not,ship PAGE_NOT_FOUND", "WHALE [NOT] adj/1 SHIP PAGE adj/1 [NOT] adj/1 FOUND"},
+          {"ship+ ship+sea #ship", "SHIP+ SHIP adj/1 SEA SHIP"},
+          {"~sea ~50 se~a 5~6", "SEA<0,0-60,> 50 SEA<2,0-60,> 5 adj/1 6"},
+          {"(ship)(sea) title=(5)", "and%( SHIP ) and%( SEA ) field:1 = and%( 5 )"}});
+}
+
 // What people type and paste keeps its words.
 TEST_F(QueryTokens, KeepPlainSentences) {
   expect({{"what is love?", "[WHAT] [IS] or( LOVE<4,1-1,> adj( LOVE ) )"},
