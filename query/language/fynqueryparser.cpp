@@ -1,6 +1,7 @@
 #include "query/language/fynqueryparser.h"
 
 #include <algorithm>
+#include <functional>
 #include <new>
 #include <utility>
 
@@ -63,17 +64,14 @@ bool isNameCharacter(char c) {
          (byte >= 'a' && byte <= 'z') || FynCharMap::isLetter(byte);
 }
 
-bool isWhite(char c) {
+bool isBlank(char c) {
   return static_cast<unsigned char>(c) <= ' ' || c == '\xA0';
-}
-bool isBlank(const FynQueryToken& token) {
-  return isWhite(token.text[0]);
 }
 
 // Whether it stands between runs.
 bool isCut(const FynQueryToken& token) {
   if (token.kind != fynSeparator) return toggles(token.code);
-  return isBlank(token) || token.isGroup() || token.code == fynBegin || token.code == fynEnd;
+  return token.isBlank() || token.isGroup() || token.code == fynBegin || token.code == fynEnd;
 }
 
 }  // namespace
@@ -169,12 +167,12 @@ VykMsg* FynQueryParser::scan(std::string_view text, Mode mode, Tokens& tokens) c
 }
 
 void FynQueryParser::split(std::string_view text, Tokens& tokens) const {
-  const auto standsAlone = [this](char c) { return marks_.find(c) != std::string::npos; };
+  const auto standsAlone = [this](char c) { return isBlank(c) || marks_.find(c) != std::string::npos; };
   for (std::size_t i = 0; i < text.size(); ++i) {
-    const bool goesOn = i > 0 && !standsAlone(text[i]) && !standsAlone(text[i - 1]) &&
-                        isWhite(text[i]) == isWhite(text[i - 1]);
-    if (!goesOn) tokens.push_back(FynQueryToken::sign(fynSeparator));
-    tokens.back().text += text[i];
+    const bool isFirst = i == 0 || standsAlone(text[i]) || standsAlone(text[i - 1]);
+    if (i > 0 && isBlank(text[i]) && isBlank(text[i - 1])) continue;
+    if (isFirst) tokens.push_back(FynQueryToken::sign(fynSeparator));
+    tokens.back().text += isBlank(text[i]) ? ' ' : text[i];
   }
 }
 
@@ -197,9 +195,9 @@ VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, To
     if (found) {
       end = i + found->tokens.size();
       token.code = found->code;
-      token.number = found->code != fynSame;
+      token.number = found->code == fynSame ? 0 : 1;  // the usual distance
       if (found->takesNumber) {
-        end += isBlank(parts[end]);
+        end += parts[end].isBlank();
         token.kind = fynNumber;
         token.number = parts[end++].number;
       }
@@ -227,7 +225,7 @@ VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, To
 
 VykMsg* FynQueryParser::addRun(Tokens& run, Mode mode, std::size_t& last, Tokens& tokens) const {
   if (run.empty()) return nullptr;
-  const auto end = std::find_if_not(tokens.rbegin(), tokens.rend(), isBlank);
+  const auto end = std::find_if_not(tokens.rbegin(), tokens.rend(), std::mem_fn(&FynQueryToken::isBlank));
   const FynQueryToken none, &before = end == tokens.rend() ? none : *end;
   const auto expectsFields = [](const FynQueryToken& token) {
     return token.isComparison() || token.limitsFields();
@@ -268,7 +266,7 @@ const FynQueryParser::Operator* FynQueryParser::operatorAt(const Tokens& tokens,
     std::size_t end = at;
     for (const std::string& part : candidate.tokens) end += end < tokens.size() && tokens[end].text == part;
     if (end - at < candidate.tokens.size()) continue;
-    if (end < tokens.size() && isBlank(tokens[end])) ++end;
+    if (end < tokens.size() && tokens[end].isBlank()) ++end;
     const bool hasNumber = end < tokens.size() && tokens[end].kind == fynNumber;
     if (hasNumber || !candidate.takesNumber) return &candidate;
   }

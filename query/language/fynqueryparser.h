@@ -48,7 +48,7 @@ class FynQueryParser {
   // As the language system sees the text, with what stands between the words.
   VykMsg* scan(std::string_view text, Mode mode, Tokens& tokens) const;
   void addOperator(const VykString& word, std::int32_t code, bool takesNumber);
-  // Takes delimiters apart: blanks, characters of which operators consist, and others.
+  // Takes delimiters apart: each that operators consist of, others, and " " for any blanks.
   void split(std::string_view text, Tokens& tokens) const;
   // Appends a run, as an expression or as text. `last` is where the run before it begins.
   VykMsg* addRun(Tokens& run, Mode mode, std::size_t& last, Tokens& tokens) const;

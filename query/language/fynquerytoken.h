@@ -74,6 +74,7 @@ struct FynQueryToken {
     return token;
   }
 
+  bool isBlank() const { return text == " "; }
   bool isComparison() const { return code >= fynLessEqual && code <= fynEqual; }
   bool isSpelled() const { return kind == fynWord || kind == fynStopWord; }  // and no number or mark
   // Stands for characters, or asks for similar words.
