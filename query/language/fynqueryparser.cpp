@@ -298,14 +298,14 @@ void FynQueryParser::nameFields(Tokens& tokens, std::size_t at) const {
   for (std::size_t i = at;;) {
     std::string name;
     while (name.size() <= longestFieldName_ && consistsOf(i, isNameCharacter)) name += tokens[i++].text;
-    if (name.empty() || !findField(name, fields)) break;
+    // In "john@title.com" and "y = a*c" there is none.
+    const bool goesOn = i + 1 < tokens.size() && (tokens[i].isJoint() || tokens[i].isMark()) &&
+                        tokens[i + 1].kind != fynSeparator;
+    if (name.empty() || goesOn || !findField(name, fields)) break;
     end = i;
     while (consistsOf(i, [](char c) { return c == ','; })) ++i;
   }
-  // In "john@title.com" and "y = a*c" there is none.
-  const bool goesOn = end + 1 < tokens.size() && (tokens[end].isJoint() || tokens[end].isMark()) &&
-                      tokens[end + 1].kind != fynSeparator;
-  for (; at < end && !goesOn; ++at) {
+  for (; at < end; ++at) {
     tokens[at].code = fynFieldName;
     tokens[at].kind = fynSeparator;  // marks and synonyms are for words
     tokens[at].fields = fields;

@@ -1,5 +1,6 @@
 // FynQueryParser: the query language of one database: its operator words, the names of its fields, and how a
-// text falls into words, numbers and operators.
+// text falls into words, numbers and operators. A query is never refused: where an operator makes no sense,
+// there is none (fynqueryshapes.h).
 //
 // The operator words are lines of the defaults file. They are taken apart as any text is, and a query matches
 // one token by token: so an operator may be a word ("and"), a mark ("(") or both ("w/"). Where marks could be

@@ -58,7 +58,7 @@ VykMsg* FynQueryTerms::take(Tokens& tokens, const Group& group, std::vector<FynQ
   if (isCompared || token.isComparison()) {
     const Comparison comparison(tokens);
     if (comparison.fields) return makeComparison(comparison, tokens, group, terms.emplace_back());
-    // There is nothing to compare with, and the values are words like others: "3.2 -> 4.5".
+    // There is nothing to compare with, and the values are words like others: "2 < 3".
     for (const FynQueryToken& value : comparison.values) {
       if (VykMsg* message = makeWord(value, group, terms.emplace_back())) return message;
     }

@@ -23,12 +23,14 @@ bool isOther(const FynQueryToken& token) {
   return token.code != fynWord && token.code != fynNumber;
 }
 
-// Whether the next mark is a star that ends a word. So a star in front of a stop word only sets a text off,
-// as in "*must*" and "*The Captain's Daughter*".
-bool isClosed(Part tokens, std::size_t word) {
-  while (word < tokens.size() && !tokens[word].isMark()) ++word;
-  return word < tokens.size() && tokens[word].code == fynPattern && tokens[word - 1].kind != fynSeparator &&
-         (word + 1 == tokens.size() || (tokens[word + 1].kind == fynSeparator && !tokens[word + 1].isMark()));
+// Whether a star in front of a stop word only begins a text that another one ends, as in "*must*" and "*The
+// Captain's Daughter*".
+bool setsOff(Part tokens) {
+  if (tokens.size() < 3 || tokens[0].code != fynPattern || tokens[1].code != fynStopWord) return false;
+  const auto isMark = std::mem_fn(&FynQueryToken::isMark);
+  const auto mark = std::find_if(tokens.begin() + 1, tokens.end(), isMark);
+  if (mark == tokens.end() || mark->code != fynPattern || mark[-1].kind == fynSeparator) return false;
+  return mark + 1 == tokens.end() || (mark[1].kind == fynSeparator && !mark[1].isMark());
 }
 
 // Appends a word with marks in and around it.
@@ -96,17 +98,17 @@ void addFuzzy(Part part, std::vector<FynQueryToken>& result) {
 // "(not captain# @author)". Takes the comparison off the end of the tokens, begins that group, and returns
 // its end.
 std::vector<FynQueryToken> takeComparison(std::vector<FynQueryToken>& tokens) {
-  const auto isBlank = [](const FynQueryToken& token) { return token.code == fynSeparator; };
-  const auto last = std::find_if_not(tokens.rbegin(), tokens.rend(), isBlank);
-  const std::int32_t code = last == tokens.rend() ? 0 : last->code;
-  if (code != fynEqual && code != fynNotEqual) return {};
-  const auto field = std::find_if_not(last + 1, tokens.rend(), isBlank);
+  const auto isSolid = [](const FynQueryToken& token) { return token.code != fynSeparator; };
+  const auto last = std::find_if(tokens.rbegin(), tokens.rend(), isSolid);
+  if (last == tokens.rend() || (last->code != fynEqual && last->code != fynNotEqual)) return {};
+  const auto field = std::find_if(last + 1, tokens.rend(), isSolid);
   if (field == tokens.rend() || field->code != fynFieldName) return {};
+  const bool isNegated = last->code == fynNotEqual;
   std::vector<FynQueryToken> end = {FynQueryToken::sign(fynInFields), std::move(*field),
                                     FynQueryToken::sign(fynEnd)};
   tokens.erase(field.base() - 1, tokens.end());
   tokens.push_back(FynQueryToken::sign(fynBegin));
-  if (code == fynNotEqual) tokens.push_back(FynQueryToken::sign(fynNot));
+  if (isNegated) tokens.push_back(FynQueryToken::sign(fynNot));
   return end;
 }
 
@@ -174,8 +176,7 @@ void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
     const auto any = std::ranges::count(part, fynPattern, &FynQueryToken::code);
     if (mark == part.end()) {
       std::ranges::move(part, std::back_inserter(folded));
-    } else if (hasWords && part[0].code == fynPattern && part.size() > 1 && part[1].code == fynStopWord &&
-               isClosed(tokens, i + 1)) {
+    } else if (hasWords && setsOff(Part(tokens).subspan(i))) {
       folded.push_back(std::move(part[1]));
     } else if (!std::ranges::all_of(part, &FynQueryToken::isMark)) {
       (mark->code == fynFuzzy ? addFuzzy : addPattern)(part, folded);

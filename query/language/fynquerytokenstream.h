@@ -2,8 +2,7 @@
 // builds its tree.
 //
 // Words give way to what the thesaurus says, marks in and around a word make a pattern, a modifier goes into
-// the word before it, an operator takes the number behind it, and an earlier search is replaced by its hits
-// or by its query. A query is never refused: what makes no sense where it stands becomes a word, or nothing.
+// the word before it, and an earlier search is replaced by its hits or by its query.
 #pragma once
 
 #include <cstdint>
