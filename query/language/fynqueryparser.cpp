@@ -1,7 +1,6 @@
 #include "query/language/fynqueryparser.h"
 
 #include <algorithm>
-#include <functional>
 #include <new>
 #include <utility>
 
@@ -176,88 +175,90 @@ void FynQueryParser::split(std::string_view text, Tokens& tokens) const {
   }
 }
 
-VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, Tokens& tokens) {
-  if (fieldChanges_ != schema_.fieldChanges()) loadFieldNames();
-  Tokens parts, run;
+VykMsg* FynQueryParser::findOperators(std::string_view text, Mode mode, bool& quoted, Tokens& tokens) const {
+  Tokens parts;
   if (VykMsg* message = scan(text, mode, parts)) return message;
+  tokens.reserve(parts.size());
   const auto isWordAt = [&](std::size_t i) { return i < parts.size() && parts[i].kind != fynSeparator; };
-  std::size_t last = 0;
   for (std::size_t i = 0; i < parts.size();) {
     const Operator* found = operatorAt(parts, i);
-    FynQueryToken& token = parts[i];
-    if (quoted && !(found && toggles(found->code))) {
-      tokens.push_back(std::move(parts[i++]));
+    if (quoted && found && !toggles(found->code)) found = nullptr;
+    FynQueryToken& token = tokens.emplace_back(std::move(parts[i]));
+    if (!found) {
+      const bool isJoiner = token.text.size() == 1 && joiners_.find(token.text) != std::string::npos;
+      if (!quoted && isJoiner && isWordAt(i - 1) && isWordAt(i + 1)) token.code = fynAdjacent;
+      ++i;
       continue;
     }
-    const bool isJoiner = token.text.size() == 1 && joiners_.find(token.text) != std::string::npos;
-    if (isJoiner && isWordAt(i - 1) && isWordAt(i + 1)) token.code = fynAdjacent;
-    std::size_t end = i + 1;
-    if (found) {
-      end = i + found->tokens.size();
-      token.code = found->code;
-      token.number = found->code == fynSame ? 0 : 1;  // the usual distance
-      if (found->takesNumber) {
-        end += parts[end].isBlank();
-        token.kind = fynNumber;
-        token.number = parts[end++].number;
-      }
+    std::size_t end = i + found->tokens.size();
+    token.code = found->code;
+    token.number = found->code == fynSame ? 0 : 1;  // the usual distance
+    if (found->takesNumber) {
+      end += parts[end].isBlank();
+      token.kind = fynNumber;
+      token.number = parts[end++].number;
     }
     while (++i < end) token.text += parts[i].text;
-    if (!isCut(token)) {
-      run.push_back(std::move(token));
-      continue;
-    }
-    if (VykMsg* message = addRun(run, mode, last, tokens)) return message;
-    if (toggles(token.code)) {
-      if (quoted) token.code = fynEnd;
-      quoted = !quoted;
-    }
-    tokens.push_back(std::move(token));
+    if (!toggles(token.code)) continue;
+    if (quoted) token.code = fynEnd;
+    quoted = !quoted;
   }
-  if (VykMsg* message = addRun(run, mode, last, tokens)) return message;
+  return nullptr;
+}
+
+VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, Tokens& result) {
+  if (fieldChanges_ != schema_.fieldChanges()) loadFieldNames();
+  Tokens tokens;
+  if (VykMsg* message = findOperators(text, mode, quoted, tokens)) return message;
+  std::size_t last = 0;
+  for (auto begin = tokens.begin(); begin != tokens.end();) {
+    const auto end = std::find_if(begin, tokens.end(), isCut);
+    if (VykMsg* message = addRun({begin, end}, mode, last, result)) return message;
+    begin = end;
+    if (begin == tokens.end()) break;
+    if (end->isBlank() && !result.empty() && result.back().expectsField())
+      nameFields({end + 1, tokens.end()});
+    result.push_back(std::move(*begin++));
+  }
   // One token stands for all names in "title,author", and "**" says no more than "*".
   const auto areOne = [](const FynQueryToken& one, const FynQueryToken& other) {
     return one.code == other.code && (one.code == fynFieldName || one.code == fynPattern);
   };
-  tokens.erase(std::unique(tokens.begin(), tokens.end(), areOne), tokens.end());
+  result.erase(std::unique(result.begin(), result.end(), areOne), result.end());
   return nullptr;
 }
 
-VykMsg* FynQueryParser::addRun(Tokens& run, Mode mode, std::size_t& last, Tokens& tokens) const {
+VykMsg* FynQueryParser::addRun(Part run, Mode mode, std::size_t& last, Tokens& result) const {
   if (run.empty()) return nullptr;
-  const auto end = std::find_if_not(tokens.rbegin(), tokens.rend(), std::mem_fn(&FynQueryToken::isBlank));
-  const FynQueryToken none, &before = end == tokens.rend() ? none : *end;
-  const auto expectsFields = [](const FynQueryToken& token) {
-    return token.isComparison() || token.limitsFields();
-  };
   const bool compares = std::ranges::any_of(run, &FynQueryToken::isComparison);
-  if (compares || expectsFields(before)) nameFields(run, 0);
+  if (compares) nameFields(run);
   for (std::size_t i = 0; i < run.size(); ++i) {
     // "<a" begins a tag, but "1850 <date" compares.
-    const bool isTag = run[i].code == fynLess && (i > 0 ? run[i - 1] : before).kind != fynNumber;
+    const FynQueryToken* left = i > 0 ? &run[i - 1] : last < result.size() ? &result[last] : nullptr;
+    const bool isTag = run[i].code == fynLess && !(left && left->kind == fynNumber);
     const bool isBetween = compares && run[i].code == fynSeparator;  // whale,year>1850
-    if (isBetween || (expectsFields(run[i]) && !isTag)) nameFields(run, i + 1);
+    if (isBetween || (run[i].expectsField() && !isTag)) nameFields(run.subspan(i + 1));
   }
   if (FynIsExpression(run)) {
-    if (run[0].isComparison()) nameFields(tokens, last);
-    last = tokens.size();
+    while (last < result.size() && result[last].code == fynSeparator) ++last;
+    if (run[0].isComparison()) nameFields(Part(result).subspan(last));
+    last = result.size();
     for (FynQueryToken& token : run) {
       if (run.size() > 1 && token.isSpelled()) token.code = token.kind;  // not*ed
-      tokens.push_back(std::move(token));
+      result.push_back(std::move(token));
     }
-  } else {
-    std::string text;
-    for (const FynQueryToken& part : run) text += part.text;
-    Tokens words;
-    if (VykMsg* message = scan(text, mode, words)) return message;
-    std::erase_if(words, [](const FynQueryToken& token) { return token.kind == fynSeparator; });
-    for (FynQueryToken& word : words) {
-      if (&word != &words[0]) tokens.push_back(FynQueryToken::sign(fynAdjacent));
-      tokens.push_back(std::move(word));
-    }
-    last = tokens.size();
+    return nullptr;
   }
-  run.clear();
+  std::string text;
+  for (const FynQueryToken& part : run) text += part.text;
+  Tokens words;
+  if (VykMsg* message = scan(text, mode, words)) return message;
+  std::erase_if(words, [](const FynQueryToken& token) { return token.kind == fynSeparator; });
+  for (FynQueryToken& word : words) {
+    if (&word != &words[0]) result.push_back(FynQueryToken::sign(fynAdjacent));
+    result.push_back(std::move(word));
+  }
+  last = result.size();
   return nullptr;
 }
 
@@ -288,14 +289,13 @@ bool FynQueryParser::findField(std::string_view name, FynFieldSet& fields) const
   return isFound;
 }
 
-void FynQueryParser::nameFields(Tokens& tokens, std::size_t at) const {
+void FynQueryParser::nameFields(Part tokens) const {
   const auto consistsOf = [&](std::size_t i, auto isAllowed) {
     return i < tokens.size() && std::ranges::all_of(tokens[i].text, isAllowed);
   };
-  while (at < tokens.size() && tokens[at].code == fynSeparator && !consistsOf(at, isNameCharacter)) ++at;
   FynFieldSet fields;
-  std::size_t end = at;
-  for (std::size_t i = at;;) {
+  std::size_t end = 0;
+  for (std::size_t i = 0;;) {
     std::string name;
     while (name.size() <= longestFieldName_ && consistsOf(i, isNameCharacter)) name += tokens[i++].text;
     // In "john@title.com" and "y = a*c" there is none.
@@ -305,10 +305,10 @@ void FynQueryParser::nameFields(Tokens& tokens, std::size_t at) const {
     end = i;
     while (consistsOf(i, [](char c) { return c == ','; })) ++i;
   }
-  for (; at < end; ++at) {
-    tokens[at].code = fynFieldName;
-    tokens[at].kind = fynSeparator;  // marks and synonyms are for words
-    tokens[at].fields = fields;
+  for (FynQueryToken& token : tokens.first(end)) {
+    token.code = fynFieldName;
+    token.kind = fynSeparator;  // marks and synonyms are for words
+    token.fields = fields;
   }
 }
 

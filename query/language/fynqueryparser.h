@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,6 +19,7 @@
 class FynQueryParser {
  public:
   using Tokens = std::vector<FynQueryToken>;
+  using Part = std::span<FynQueryToken>;
   enum Mode {
     searching,
     highlighting,         // no word stands for every document
@@ -29,7 +31,7 @@ class FynQueryParser {
 
   // Appends the tokens of a text with the operators and the names of fields in it. `quoted` says whether the
   // text begins inside a phrase, and then whether it ends in one: there no word is an operator.
-  VykMsg* parse(std::string_view text, Mode mode, bool& quoted, Tokens& tokens);
+  VykMsg* parse(std::string_view text, Mode mode, bool& quoted, Tokens& result);
 
   // What a parenthesis begins: a group with the operator and the stemming that the database asks for.
   std::int32_t groupCode() const;
@@ -51,14 +53,17 @@ class FynQueryParser {
   void addOperator(const VykString& word, std::int32_t code, bool takesNumber);
   // Takes delimiters apart: each that operators consist of, others, and " " for any blanks.
   void split(std::string_view text, Tokens& tokens) const;
+  // The text with its operators as single tokens, and with the numbers that these take.
+  VykMsg* findOperators(std::string_view text, Mode mode, bool& quoted, Tokens& tokens) const;
   // Appends a run, as an expression or as text. `last` is where the run before it begins.
-  VykMsg* addRun(Tokens& run, Mode mode, std::size_t& last, Tokens& tokens) const;
+  VykMsg* addRun(Part run, Mode mode, std::size_t& last, Tokens& result) const;
 
   // The operator that begins at this place, or null.
   const Operator* operatorAt(const Tokens& tokens, std::size_t at) const;
   void loadFieldNames();
   bool findField(std::string_view name, FynFieldSet& fields) const;
-  void nameFields(Tokens& tokens, std::size_t at) const;
+  // Marks the names of fields with which the tokens begin, if they do.
+  void nameFields(Part tokens) const;
 
   FynLanguageSystem& languageSystem_;
   const FynSchema_Db& schema_;

@@ -80,6 +80,7 @@ struct FynQueryToken {
   // Stands for characters, or asks for similar words.
   bool isMark() const { return (code >= fynOneCharacter && code <= fynPattern) || code == fynFuzzy; }
   bool limitsFields() const { return code == fynInFields || code == fynAllInFields; }
+  bool expectsField() const { return isComparison() || limitsFields(); }
   bool isGroup() const { return code >= fynGroup; }
   bool isJoint() const { return code == fynAdjacent && kind == fynSeparator; }  // as in "e-mail"
   bool isOperator() const { return code > fynSeparator && code != fynFieldName && !isJoint(); }

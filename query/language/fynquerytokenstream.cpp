@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <span>
 #include <utility>
 
 #include "platform/fynhost.h"
@@ -16,7 +15,7 @@ constexpr int mostReplacements = 200;
 // So can earlier searches that name others twice: together they bring in no more than this.
 constexpr std::size_t mostReferredText = 1 << 20;
 
-using Part = std::span<FynQueryToken>;
+using Part = FynQueryParser::Part;
 
 // Neither a word of the index nor a number.
 bool isOther(const FynQueryToken& token) {
