@@ -34,29 +34,14 @@ int strengthOf(std::int32_t code) {
 }
 
 std::int32_t operatorOfGroup(std::int32_t code) {
-  switch (code & 7) {
-    case fynGroupAnd:
-      return fynAnd;
-    case fynGroupAdjacent:
-      return fynAdjacent;
-    default:
-      return fynOr;
-  }
+  const std::int32_t kind = code & 7;
+  return kind == fynGroupAnd ? fynAnd : kind == fynGroupAdjacent ? fynAdjacent : fynOr;
 }
 
 std::int32_t standardOperator(const FynSchema_Db& schema) {
-  switch (schema.defSearchOp()) {
-    case 0:
-      return fynAnd;
-    case 2:
-      return fynAdjacent;
-    case 3:
-      return fynNear;
-    case 4:
-      return fynSame;
-    default:
-      return fynOr;
-  }
+  constexpr std::int32_t operators[] = {fynAnd, fynOr, fynAdjacent, fynNear, fynSame};
+  const auto choice = static_cast<std::size_t>(schema.defSearchOp());
+  return choice < std::size(operators) ? operators[choice] : fynOr;
 }
 
 // Many equal words cost as much as one.

@@ -64,13 +64,11 @@ VykMsg* FynQueryTerms::take(Tokens& tokens, const Group& group, std::vector<FynQ
     }
     return nullptr;
   }
+  if (isWord(token)) {
+    tokens = tokens.subspan(1);
+    return makeWord(token, group, terms.emplace_back());
+  }
   switch (token.code) {
-    case fynWord:
-    case fynNumber:
-    case fynStopWord:
-    case fynFieldName:
-      if (VykMsg* message = makeWord(token, group, terms.emplace_back())) return message;
-      break;
     case fynFuzzy:
       terms.emplace_back(FynQueryExpression::words).matcher = std::make_shared<FynSimilarityMatcher>(
           languageSystem_, token.text, token.segments[0].maximum, token.segments[0].prefix);
