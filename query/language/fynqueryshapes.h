@@ -4,11 +4,13 @@
 // operator in it stands where it can mean something: "whal*", "year>1850", "near/3", "=". Any other run is
 // text, like "page?t=5", "<b>Title</b>", "SECTION_NOT_FOUND" and "john@title.com": nothing in it asks for
 // anything, and its words stand side by side. So one misplaced operator makes text of the whole run.
+//
+// An installation can spell the operators in other ways: only their codes count here.
 #pragma once
 
 #include <span>
 
 #include "query/language/fynquerytoken.h"
 
-// The operators of the run have their codes, and names of fields beside them are single tokens.
+// The operators of the run have their codes, and so have the names of fields beside them.
 bool FynIsExpression(std::span<const FynQueryToken> run);
