@@ -239,18 +239,24 @@ VykMsg* FynQueryParser::addRun(Part run, Mode mode, std::size_t& last, Tokens& r
     const bool isBetween = compares && run[i].code == fynSeparator;  // whale,year>1850
     if (isBetween || (run[i].expectsField() && !isTag)) nameFields(run.subspan(i + 1));
   }
-  if (FynIsExpression(run)) {
-    while (last < result.size() && result[last].code == fynSeparator) ++last;
-    if (run[0].isComparison()) nameFields(Part(result).subspan(last));
+  if (!FynIsExpression(run)) {
+    VykMsg* message = addText(run, mode, result);
     last = result.size();
-    for (FynQueryToken& token : run) {
-      if (run.size() > 1 && token.isSpelled()) token.code = token.kind;  // not*ed
-      result.push_back(std::move(token));
-    }
-    return nullptr;
+    return message;
   }
+  while (last < result.size() && result[last].code == fynSeparator) ++last;
+  if (run[0].isComparison()) nameFields(Part(result).subspan(last));
+  last = result.size();
+  for (FynQueryToken& token : run) {
+    if (run.size() > 1 && token.isSpelled()) token.code = token.kind;  // not*ed
+    result.push_back(std::move(token));
+  }
+  return nullptr;
+}
+
+VykMsg* FynQueryParser::addText(Part run, Mode mode, Tokens& result) const {
   std::string text;
-  for (const FynQueryToken& part : run) text += part.text;
+  for (const FynQueryToken& token : run) text += token.text;
   Tokens words;
   if (VykMsg* message = scan(text, mode, words)) return message;
   std::erase_if(words, [](const FynQueryToken& token) { return token.kind == fynSeparator; });
@@ -258,7 +264,6 @@ VykMsg* FynQueryParser::addRun(Part run, Mode mode, std::size_t& last, Tokens& r
     if (&word != &words[0]) result.push_back(FynQueryToken::sign(fynAdjacent));
     result.push_back(std::move(word));
   }
-  last = result.size();
   return nullptr;
 }
 

@@ -55,8 +55,9 @@ class FynQueryParser {
   void split(std::string_view text, Tokens& tokens) const;
   // The text with its operators as single tokens, and with the numbers that these take.
   VykMsg* findOperators(std::string_view text, Mode mode, bool& quoted, Tokens& tokens) const;
-  // Appends a run, as an expression or as text. `last` is where the run before it begins.
+  // Appends a run. `last` is where the one before it begins, if that may name a field.
   VykMsg* addRun(Part run, Mode mode, std::size_t& last, Tokens& result) const;
+  VykMsg* addText(Part run, Mode mode, Tokens& result) const;
 
   // The operator that begins at this place, or null.
   const Operator* operatorAt(const Tokens& tokens, std::size_t at) const;

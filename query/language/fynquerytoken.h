@@ -60,8 +60,8 @@ struct FynQueryToken {
   std::string text;  // in canonical form; a number as it was written
   std::int32_t code = fynWord;
   std::int32_t kind = fynWord;  // word, number, stop word or separator, whatever it came to mean
-  std::int32_t number = 1;
-  std::int32_t modifier = 0;  // fynStem or fynStemOff where the query asks for it
+  std::int32_t number = 1;      // its value, or the one that the operator takes
+  std::int32_t modifier = 0;    // fynStem or fynStemOff where the query asks for it
   std::vector<FynPatternSegment> segments;
   FynFieldSet fields;
   FynDynArrayPointer hits;
