@@ -150,6 +150,7 @@ TEST_F(QueryAnswers, AreTheDocumentsThatFit) {
       {"date != 1990 whale", "5 1"},
       {"date > 2500000000", "5"},
       {"date = 0042", "5"},
+      {"date == 0042", "5"},
       {"author = title whale", ""},
       {"author = the whale", ""},
       {"author = d'Baker", "5"},

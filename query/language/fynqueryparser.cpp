@@ -77,6 +77,8 @@ bool isCut(const FynQueryToken& token) {
 
 FynQueryParser::FynQueryParser(FynLanguageSystem& languageSystem, const FynSchema_Db& schema)
     : languageSystem_(languageSystem), schema_(schema) {
+  const VykString equal = FynSystemString(equalLine);
+  addOperator(equal + equal, fynEqual, false);  // as programmers write it
   for (const auto& [line, code, takesNumber] : operatorTable) {
     addOperator(FynSystemString(line), code, takesNumber);
   }
