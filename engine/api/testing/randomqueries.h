@@ -221,10 +221,13 @@ class RandomQueries {
       const TestQuery between = words(text, fields, [=](const Database&, const std::string& word) {
         return (!areNumbers || word[0] <= '9') && fits(TestWord::key(word));
       });
+      const TestQuery numbers =
+          words(text, fields, [](const Database&, const std::string& word) { return word[0] <= '9'; });
       return TestQuery(text, [=](const Database& database) {
         Found found = between.find(database);
-        found.best.reset();                             // it counts as a very common word
-        if (areNumbers) found.kind = Found::documents;  // there is a list of all numbers
+        found.best.reset();  // it counts as a very common word
+        // There is a list of all numbers in a field, if it has any.
+        if (areNumbers && !numbers.find(database).hits.empty()) found.kind = Found::documents;
         return found;
       });
     };
