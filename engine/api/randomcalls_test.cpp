@@ -367,7 +367,12 @@ void callBack() {
   const auto& function = anyOf(functions);
   if (!function.takesTransaction || !live<sTRANStag>.empty()) {
     report << "  > ";
+    const std::vector<sDatabase*> before = live<sDatabase>;
     function.call();
+    // One that the running call only tries to make goes again when that fails.
+    std::erase_if(live<sDatabase>, [&before](sDatabase* database) {
+      return std::ranges::find(before, database) == before.end();
+    });
   }
   memory = std::move(kept);
   isCallback = false;
