@@ -102,6 +102,7 @@ TEST_F(ThesaurusForAll, StandsForOneWordAlsoInPhrases) {
     EXPECT_EQ(find(sea, query), "1 2") << query;
   }
   EXPECT_EQ(find(sea, "not whale"), "3");
+  EXPECT_EQ(find(sea, "whale*"), "2") << "a part of a word has no synonyms";
 }
 
 }  // namespace

@@ -128,8 +128,8 @@ VykMsg* FynQueryTokenStream::read(std::string_view query, Tokens& result) {
   Tokens parsed, tokens;
   bool quoted = false;
   if (VykMsg* message = parser_.parse(query, mode_, quoted, parsed)) return message;
+  foldPatterns(parsed);
   if (VykMsg* message = putSynonyms(parsed, false, nullptr, tokens)) return message;
-  foldPatterns(tokens);
   return resolve(tokens, result);
 }
 
@@ -153,6 +153,7 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
     // In a phrase, too, it is a query in the place of one word.
     bool isQuoted = false;
     if (VykMsg* message = parser_.parse(query, mode_, isQuoted, synonyms)) return message;
+    foldPatterns(synonyms);
     Tokens end = takeComparison(result);
     result.push_back(FynQueryToken::sign(fynBegin));
     if (VykMsg* message = putSynonyms(synonyms, isAutomatic, &length, result)) return message;
