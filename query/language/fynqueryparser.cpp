@@ -305,9 +305,8 @@ void FynQueryParser::nameFields(Part tokens) const {
   for (std::size_t i = 0;;) {
     std::string name;
     while (name.size() <= longestFieldName_ && consistsOf(i, isNameCharacter)) name += tokens[i++].text;
-    // In "john@title.com" and "y = a*c" there is none.
-    const bool goesOn = i + 1 < tokens.size() && (tokens[i].isJoint() || tokens[i].isMark()) &&
-                        tokens[i + 1].kind != fynSeparator;
+    // In "john@title.com" and "author = a*" there is none.
+    const bool goesOn = i < tokens.size() && (tokens[i].isJoint() || tokens[i].isMark());
     if (name.empty() || goesOn || !findField(name, fields)) break;
     end = i;
     while (consistsOf(i, [](char c) { return c == ','; })) ++i;

@@ -45,7 +45,7 @@ constexpr struct {
     {joins, any, any},                    // near/3, and oil|sea where | is "or"
     {refers, end, end | sign | other},    // Q_1        MAX_Q_1
     {limits, any, field | end},           // @author    john@title.com
-    {compares, field, any & ~sign},       // year>1850  page?t=5
+    {compares, field, any},               // year>1850  page?t=5
     {compares, end | value, field},       // 1850<year  book->title
     {compares, end, end | value},         // >1850      </b>
     {compares, value, end},               // 1850<

@@ -93,9 +93,9 @@ void addFuzzy(Part part, std::vector<FynQueryToken>& result) {
   result.push_back(std::move(fuzzy));
 }
 
-// Synonyms are a query of their own, so "author = captain#" is read as "(captain# @author)", and with != as
-// "(not captain# @author)". Takes the comparison off the end of the tokens, begins that group, and returns
-// its end.
+// What stands for other words is no value, so "author = captain#" is read as "(captain# @author)", and
+// "author != mob*" as "(not mob* @author)". Takes the comparison off the end of the tokens, begins that
+// group, and returns its end.
 std::vector<FynQueryToken> takeComparison(std::vector<FynQueryToken>& tokens) {
   const auto isSolid = [](const FynQueryToken& token) { return token.code != fynSeparator; };
   const auto last = std::find_if(tokens.rbegin(), tokens.rend(), isSolid);
@@ -174,17 +174,18 @@ void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
     const Part part(&tokens[i], end - i);
     const auto mark = std::ranges::find_if(part, &FynQueryToken::isMark);
     const auto any = std::ranges::count(part, fynPattern, &FynQueryToken::code);
+    const bool isBare = std::ranges::all_of(part, &FynQueryToken::isMark);
     if (mark == part.end()) {
       std::ranges::move(part, std::back_inserter(folded));
     } else if (hasWords && setsOff(Part(tokens).subspan(i))) {
       folded.push_back(std::move(part[1]));
-    } else if (!std::ranges::all_of(part, &FynQueryToken::isMark)) {
-      (mark->code == fynFuzzy ? addFuzzy : addPattern)(part, folded);
-    } else if (any == std::ssize(part) && mode_ == FynQueryParser::searching) {
-      folded.emplace_back().code = fynEveryDocument;  // a lone *
-    } else if (any > 0) {
-      addPattern(part, folded);
-    }  // "???" is what is left of a word in other letters
+    } else if (any == std::ssize(part) && mode_ == FynQueryParser::searching) {  // a lone *
+      folded.emplace_back().code = fynEveryDocument;
+    } else if (!isBare || any > 0) {  // "???" is what is left of a word in other letters
+      Tokens behind = takeComparison(folded);
+      (mark->code == fynFuzzy && !isBare ? addFuzzy : addPattern)(part, folded);
+      std::ranges::move(behind, std::back_inserter(folded));
+    }
   }
   tokens = std::move(folded);
 }

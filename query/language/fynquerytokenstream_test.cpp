@@ -110,6 +110,7 @@ TEST_F(QueryTokens, WordsThatStandForMany) {
           {"whale * ship", "WHALE every SHIP"},
           {"~whale whale~ wh~ale", "WHALE<0,0-60,> WHALE<5,0-60,> WHALE<2,0-60,>"},
           {"running+ running% the%", "RUNNING+ RUNNING% [THE]"},
+          {"people != p?* title=*le", "and%( not P<1,0-999,> in:4 ) and%( LE<0,0-999,LE> in:1 )"},
           {"wh* + ~sea%", "WH<2,0-999,> SEA<0,0-60,>"},
           {"and% (whale)%", "[AND] and%( WHALE )"}});
   EXPECT_EQ(read("*", FynQueryParser::highlighting), "<0,0-999,>");

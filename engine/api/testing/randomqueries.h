@@ -236,7 +236,12 @@ class RandomQueries {
         return word == (database.hasStems ? asked.stem : asked.text);
       });
     };
-    const auto equal = [&](const std::string& mark) {
+    const auto equal = [&, fields = fields](const std::string& mark) {
+      if (below(3) == 0) {
+        TestQuery many = pattern(fields);
+        many.text = mark + many.text;
+        return many;
+      }
       const TestQuery first = value(mark + low.text, low);
       return below(2) == 0 ? first : chain(first, "-", {Gap::within, 1, true}, value(high.text, high));
     };
