@@ -265,9 +265,12 @@ CALLED(sCreateDB) = +[](sEnvironment* client, Name name, int noPageSets) {
   committed[name.value] = {};
   return 1;
 };
+bool isCallback = false;  // or no time for one
 CALLED(sDelIndexDB) = +[](sEnvironment* client, const char* name) {
   sDBSTATtag status{};
+  const bool wasCallback = std::exchange(isCallback, true);
   sFindDBL(client, name, &status);
+  isCallback = wasCallback;
   if (!sDelIndexDB(client, name)) return 0;
   committed.erase(status.path);
   return 1;
@@ -279,8 +282,6 @@ void fill(sDatabase* database) {
   for (const char* file : {"file1", "file2", "file7"}) sAddFileDB(transaction, file);
   if (!called<sCommitTransDB>(transaction, nullptr)) sAbortTransDB(transaction);
 }
-
-bool isCallback = false;  // or no time for one
 
 // For writing, and makes those that are gone. Some handles ended with their clients.
 void openDatabases() {
