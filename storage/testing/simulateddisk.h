@@ -5,11 +5,14 @@
 // goes (what was synced is there; of the rest nothing, or for each sector any state that it went through). It
 // can also let operations fail, as a full or broken disk does. After a sync that failed the next one does not
 // try again: what was written before is safe only when it is written once more.
+//
+// Other processes are other objects with the file open. `meanwhile` lets them work in the midst of a call.
 #pragma once
 
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <new>
@@ -110,6 +113,8 @@ class SimulatedDisk : public VykFileSystem {
   bool hasFailed() const { return failed_; }
   // Memory runs out in the nth operation.
   void exhaustMemoryAt(std::size_t n) { exhausted_ = n; }
+  // Called before each operation, behind each new mark and before each question for marks.
+  std::function<void()> meanwhile;
 
   VykMsg* create(const VykString& name, Access, std::unique_ptr<VykAbsBinaryFile>& opened) override {
     if (!exists(name)) return VykError(VYK_FAILED_FILE_CREATE, name);
@@ -142,6 +147,7 @@ class SimulatedDisk : public VykFileSystem {
     std::string name;
     std::string content;
     const void* owner = nullptr;
+    std::set<std::pair<std::uint32_t, const void*>> marks;
   };
   struct Operation {
     enum Kind { write, length, failed, sync, failedSync } kind;
@@ -154,7 +160,10 @@ class SimulatedDisk : public VykFileSystem {
    public:
     OpenFile(SimulatedDisk& disk, std::shared_ptr<File> file, bool writable)
         : disk_(disk), file_(std::move(file)), writable_(writable) {}
-    ~OpenFile() override { unlock(); }
+    ~OpenFile() override {
+      unlock();
+      std::erase_if(file_->marks, [&](const auto& mark) { return mark.second == this; });
+    }
 
     VykString name() const override { return file_->name.c_str(); }
     VykMsg* getLength(VykFileOffset& length) override {
@@ -205,6 +214,17 @@ class SimulatedDisk : public VykFileSystem {
     void unlock() override {
       if (file_->owner == this) file_->owner = nullptr;
     }
+    bool setMark(std::uint32_t state) override {
+      file_->marks.emplace(state, this);
+      disk_.letOthersWork();
+      return true;
+    }
+    void removeMark(std::uint32_t state) override { file_->marks.erase({state, this}); }
+    bool isMarkedBefore(std::uint32_t state) override {
+      disk_.letOthersWork();
+      return std::ranges::any_of(file_->marks,
+                                 [&](const auto& mark) { return mark.first < state && mark.second != this; });
+    }
 
    private:
     SimulatedDisk& disk_;
@@ -214,14 +234,18 @@ class SimulatedDisk : public VykFileSystem {
 
   std::shared_ptr<File> file(const std::string& name) {
     std::shared_ptr<File>& file = files_[name];
-    if (!file) file = std::make_shared<File>(File{name, {}, nullptr});
+    if (!file) file = std::make_shared<File>(File{name, {}, nullptr, {}});
     return file;
   }
   VykMsg* open(std::shared_ptr<File> file, bool writable, std::unique_ptr<VykAbsBinaryFile>& opened) {
     opened = std::make_unique<OpenFile>(*this, std::move(file), writable);
     return nullptr;
   }
+  void letOthersWork() {
+    if (meanwhile) meanwhile();
+  }
   bool record(Operation operation) {
+    letOthersWork();
     const std::size_t n = operations_.size();
     if (n == exhausted_) throw std::bad_alloc();
     operations_.push_back(std::move(operation));
