@@ -22,22 +22,17 @@ void FynFreePages::add(const FynPageId& room) {
   for (const Page& page : rest_) lists_[page.set].push_back(page.offset);
 }
 
-void FynFreePages::add(const FynFreePages& other) {
-  for (std::size_t set = 0; set < lists_.size(); ++set) {
-    lists_[set].insert(lists_[set].end(), other.lists_[set].begin(), other.lists_[set].end());
-  }
-}
-
-bool FynFreePages::take(std::size_t set, FynPageId& page) {
-  for (std::size_t larger = set; larger < lists_.size(); ++larger) {
-    if (lists_[larger].empty()) continue;
-    const Page found{lists_[larger].back(), larger};
+bool FynFreePages::take(FynPageId& page) {
+  const auto smallest = std::ranges::lower_bound(sizes_, page.size) - sizes_.begin();
+  for (auto set = static_cast<std::size_t>(smallest); set < lists_.size(); ++set) {
+    if (lists_[set].empty()) continue;
+    const Page found{lists_[set].back(), set};
     rest_.clear();
-    if (!divide(found.offset + sizes_[set], endOf(found), rest_)) continue;
-    lists_[larger].pop_back();
+    if (!divide(found.offset + page.size, endOf(found), rest_)) continue;
+    lists_[set].pop_back();
     // The lowest one is taken next.
     for (auto part = rest_.rbegin(); part != rest_.rend(); ++part) lists_[part->set].push_back(part->offset);
-    page = {found.offset, sizes_[set]};
+    page.offset = found.offset;
     return true;
   }
   return false;
@@ -58,11 +53,11 @@ std::optional<FynPageId> FynFreePages::join() {
     std::uint64_t to = begin->offset;
     for (; end != pages.end() && end->offset == to; ++end) to = endOf(*end);
     if (end != pages.end() && end->offset < to) return FynPageId{end->offset, sizes_[end->set]};
+    const std::span<const Page> apart(begin, end);
     joined.clear();
-    const auto count = static_cast<std::size_t>(end - begin);
-    const bool isBetter = count > 1 && divide(begin->offset, to, joined) && joined.size() < count;
-    if (!isBetter) joined.assign(begin, end);
-    for (const Page& page : joined) lists_[page.set].push_back(page.offset);
+    const bool isBetter =
+        apart.size() > 1 && divide(begin->offset, to, joined) && joined.size() < apart.size();
+    for (const Page& page : isBetter ? joined : apart) lists_[page.set].push_back(page.offset);
   }
   for (std::vector<std::uint64_t>& list : lists_) std::ranges::reverse(list);
   return {};

@@ -19,12 +19,11 @@ class FynFreePages {
   FynFreePages(const std::vector<std::uint32_t>& pageSets, std::uint32_t alignment)
       : sizes_(pageSets), alignment_(alignment), lists_(pageSets.size()) {}
 
-  // Room on whole blocks or within one.
+  // A page, or other room on whole blocks or within one.
   void add(const FynPageId& room);
-  void add(std::size_t set, const VykFileOffset& page) { lists_[set].push_back(page.magnitude()); }
-  void add(const FynFreePages& other);
-  // False when there is no page of the set, and none that can be cut without a rest of no use.
-  bool take(std::size_t set, FynPageId& page);
+  // Gives a page of that size, which a page set has, its place. False when there is none, nor any that can be
+  // cut without a rest of no use.
+  bool take(FynPageId& page);
   // Sorts all pages, and makes larger ones of those that lie side by side. It costs n log n, for n pages.
   // When two pages overlap, which only damage can bring about, the answer is the second.
   [[nodiscard]] std::optional<FynPageId> join();

@@ -1,14 +1,10 @@
 // The page manager's lists of free pages: read at the start of a write transaction, unless this object wrote
 // them itself, and written anew when it is ready.
-//
-// A page is free for the running transaction when no state uses it that is committed or still read. Pages
-// that the transaction gives up are kept apart (`freed_`) and join the free ones for the next transaction, or
-// while there are readers, for one that starts when they have gone.
 #include "storage/fynfreepagetable.h"
 
 #include <algorithm>
 #include <array>
-#include <utility>
+#include <unistd.h>
 
 #include "resources/iss.h"
 #include "storage/fynpagemanager.h"
@@ -31,47 +27,37 @@ VykMsg* FynPageManager::tablePageAt(const VykFileOffset& offset, FynPageId& page
   return pageSetSize(header_.freeTablePageSize, page.size);
 }
 
-// A page of the set can begin here: it lies in the file and, as all pages do, in one block or on whole ones.
-VykMsg* FynPageManager::checkFreePage(std::size_t set, const VykFileOffset& offset) const {
-  const FynPageId page{offset, interop_.pageSets[set]};
+// It lies in the file and, as all pages do, in one block or on whole ones.
+VykMsg* FynPageManager::checkFreePage(const FynPageId& page) const {
   const std::uint32_t alignment = header_.alignment;
-  const std::uint64_t place = alignment == 0 ? 0 : offset.magnitude() % alignment;
+  const std::uint64_t place = alignment == 0 ? 0 : page.offset.magnitude() % alignment;
   if (place == 0 || place + page.size <= alignment) return checkPage(page);
   return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(page));
 }
 
 VykMsg* FynPageManager::findFreePages() {
-  const FynFreePages none(interop_.pageSets, header_.alignment);
-  const bool areApart = std::exchange(apartCommit_, {}) == header_.lastCommit;
-  free_ = freed_ = none;
   if (noPageSets()) return nullptr;
-  if (listedCommit_ != header_.lastCommit) {
+  if (unused_.commit != header_.lastCommit) {
     if (VykMsg* cause = readFreePages()) return cause;
   }
-  if (haveOldReadersLeft()) {
-    unread_ = listed_;
-    late_ = kept_ = none;
-  } else if (!areApart) {
-    unread_ = late_ = none;
-    kept_ = listed_;
-    keptTime_ = header_.lastCommit.time;
-  } else if (!file_->isMarkedBefore(keptTime_)) {
-    unread_.add(kept_);
-    static_cast<void>(unread_.join());
-    kept_ = std::exchange(late_, none);
-    keptTime_ = header_.lastCommit.time;
+  // Readers of older states get a little time to end.
+  for (int milliseconds = 0; milliseconds < 50; ++milliseconds) {
+    if (!file_->isMarkedBefore(header_.lastCommit.time)) break;
+    ::usleep(1000);
   }
-  free_ = unread_;
-  freed_ = late_;
-  apartCommit_ = header_.lastCommit;
+  nextUnused_ = unused_;
+  auto& [commit, free, givenUp, tablePages] = nextUnused_;
+  const auto kept = std::ranges::partition_point(
+      givenUp, [&](const GivenUpPage& old) { return !file_->isMarkedBefore(old.time); });
+  for (auto old = givenUp.begin(); old != kept; ++old) free.add(old->page);
+  givenUp.erase(givenUp.begin(), kept);
+  static_cast<void>(free.join());
   return nullptr;
 }
 
 // Lists that are damaged are dropped: their room is lost, and everything else goes on.
 VykMsg* FynPageManager::readFreePages() {
-  listedCommit_ = {};
-  listed_ = free_;
-  tablePages_.clear();
+  unused_ = {{}, FynFreePages(interop_.pageSets, header_.alignment), {}, {}};
   std::vector<FynFreePageTable> tables;
   if (VykMsg* cause = readDirectory(tables)) return cause;
   for (std::size_t set = 0; set < tables.size(); ++set) {
@@ -81,24 +67,26 @@ VykMsg* FynPageManager::readFreePages() {
     }
   }
   // No page may have two uses, as far as that can be seen here.
-  FynFreePages uses = listed_;
-  for (const FynPageId& page : tablePages_) uses.add(page);
+  FynFreePages uses = unused_.free;
+  for (const GivenUpPage& old : unused_.givenUp) uses.add(old.page);
+  const std::uint64_t listed = uses.bytes();
+  for (const FynPageId& page : unused_.tablePages) uses.add(page);
   for (const FynPageId& page : {header_.interopPage, interop_.directoryPage, interop_.keyPage}) {
     if (page.end() <= logicalEnd_) uses.add(page);
   }
   if (const auto page = uses.join()) {
     VykReportTrouble(VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*page)));
-    loseBytes(listed_.bytes());
-    listed_ = free_;
-    tablePages_.clear();
+    loseBytes(listed);
+    unused_.givenUp.clear();
+    unused_.tablePages.clear();
   }
-  listedCommit_ = header_.lastCommit;
+  unused_.commit = header_.lastCommit;
   return nullptr;
 }
 
 VykMsg* FynPageManager::readTable(std::size_t set, const FynFreePageTable& table) {
   const std::uint32_t capacity = header_.freeTableCapacity;
-  std::vector<VykFileOffset> offsets;
+  std::vector<GivenUpPage> listed;
   std::vector<FynPageId> pages;
   FynPageId page;
   for (VykFileOffset next = table.first; next != VykFileOffset();) {
@@ -110,18 +98,19 @@ VykMsg* FynPageManager::readTable(std::size_t set, const FynFreePageTable& table
     std::uint32_t count = 0;
     qoPackGetOffset5(qoPackGetU32(buffer, count), next);
     // Every page brings some of those that are left, so a chain that leads back into itself ends too.
-    if (count == 0 || count > capacity || count > table.total - offsets.size()) {
+    if (count == 0 || count > capacity || count > table.total - listed.size()) {
       return VykError(ISS_IOP_FAILURE, set);
     }
     for (; count > 0; --count) {
-      qoPackGetOffset5(buffer, offsets.emplace_back());
-      if (VykMsg* cause = checkFreePage(set, offsets.back())) return cause;
+      listed.push_back({{{}, interop_.pageSets[set]}, header_.lastCommit.time});
+      qoPackGetOffset5(buffer, listed.back().page.offset);
+      if (VykMsg* cause = checkFreePage(listed.back().page)) return cause;
     }
     pages.push_back(page);
   }
-  if (offsets.size() != table.total) return VykError(ISS_IOP_FAILURE, set);
-  for (const VykFileOffset& offset : offsets) listed_.add(set, offset);
-  tablePages_.insert(tablePages_.end(), pages.begin(), pages.end());
+  if (listed.size() != table.total) return VykError(ISS_IOP_FAILURE, set);
+  unused_.givenUp.insert(unused_.givenUp.end(), listed.begin(), listed.end());
+  unused_.tablePages.insert(unused_.tablePages.end(), pages.begin(), pages.end());
   return nullptr;
 }
 
@@ -140,62 +129,55 @@ VykMsg* FynPageManager::saveFreePages() {
   if (!cause && !interop_.directoryPage.isNull()) cause = deallocate(interop_.directoryPage);
   if (cause) return VykError(cause, ISS_PGMNGR_PAGE_ALLOC_FAILURE, size, name_);
   interop_.directoryPage = page;
-  for (const FynPageId& old : tablePages_) {
+  for (const FynPageId& old : unused_.tablePages) {
     if (VykMsg* failure = deallocate(old)) return failure;
   }
 
-  listedCommit_ = {};  // until it is committed
-  if (VykMsg* failure = takeTablePages()) return failure;
-  std::vector<FynPageId> pages = tablePages_;
+  FynFreePages all;
+  if (VykMsg* failure = takeTablePages(all)) return failure;
+  std::vector<FynPageId> pages = nextUnused_.tablePages;
   FynPackedBuffer buffer(directory);
   for (std::size_t set = 0; set < interop_.pageSets.size(); ++set) {
     FynFreePageTable table;
-    if (VykMsg* failure = writeTable(listed_.pages(set), pages, table)) return failure;
+    if (VykMsg* failure = writeTable(all.pages(set), pages, table)) return failure;
     table.storeEntryOn(buffer);
   }
-  interop_.freeBytes = static_cast<std::uint32_t>(std::min<std::uint64_t>(listed_.bytes(), UINT32_MAX));
+  interop_.freeBytes = static_cast<std::uint32_t>(std::min<std::uint64_t>(all.bytes(), UINT32_MAX));
   return put(page, 0, directory.data(), size);
 }
 
 // Brings all free pages together and takes exactly as many pages as their lists need. Those come from the
 // very room that is listed, so each may change what is needed; one that is too much is listed itself.
-VykMsg* FynPageManager::takeTablePages() {
-  std::size_t tableSet = 0;
-  if (VykMsg* cause = pageSetIndex(header_.freeTablePageSize, tableSet)) return cause;
-  const auto gather = [&] {
-    listed_ = free_;
-    listed_.add(freed_);
-    listed_.add(kept_);
-  };
-  const auto missing = [&] {
-    std::size_t needed = 0;
+VykMsg* FynPageManager::takeTablePages(FynFreePages& all) {
+  auto& [commit, free, givenUp, pages] = nextUnused_;
+  const auto tablesFor = [&](const FynFreePages& listed) {
+    std::size_t count = 0;
     for (std::size_t set = 0; set < interop_.pageSets.size(); ++set)
-      needed += tableLength(listed_.pages(set).size());
-    return static_cast<std::ptrdiff_t>(needed) - std::ssize(tablePages_);
+      count += (listed.pages(set).size() + header_.freeTableCapacity - 1) / header_.freeTableCapacity;
+    return count;
   };
   // Most transactions need as many as there were.
-  gather();
-  std::ptrdiff_t count = std::ssize(tablePages_) + std::min<std::ptrdiff_t>(missing(), 0);
-  tablePages_.clear();
-  for (;; count = missing()) {
-    for (; count > 0; --count) {
-      if (VykMsg* cause = allocate(header_.freeTablePageSize, tablePages_.emplace_back())) return cause;
+  std::size_t needed =
+      std::min(pages.size(), tablesFor(free) + givenUp.size() / header_.freeTableCapacity + 1);
+  pages.clear();
+  do {
+    while (pages.size() < needed) {
+      if (VykMsg* cause = allocate(header_.freeTablePageSize, pages.emplace_back())) return cause;
     }
-    gather();
-    if (const auto twice = listed_.join()) return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*twice));
-    if (missing() > 0) continue;
-    for (; missing() < 0; tablePages_.pop_back()) {
-      listed_.add(tableSet, tablePages_.back().offset);
-      free_.add(tableSet, tablePages_.back().offset);
-    }
-    if (missing() == 0) return nullptr;
-    // The last one is too much, and once it is listed it is missing: then one comes that no list had.
-    return allocateAtEnd(tablePages_.emplace_back(FynPageId{{}, interop_.pageSets[tableSet]}));
+    all = free;
+    for (const GivenUpPage& old : givenUp) all.add(old.page);
+    if (const auto twice = all.join()) return VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*twice));
+    needed = tablesFor(all);
+  } while (needed > pages.size());
+  for (; needed < pages.size(); needed = tablesFor(all)) {
+    all.add(pages.back());
+    free.add(pages.back());
+    pages.pop_back();
   }
-}
-
-std::size_t FynPageManager::tableLength(std::size_t freePages) const {
-  return (freePages + header_.freeTableCapacity - 1) / header_.freeTableCapacity;
+  if (needed == pages.size()) return nullptr;
+  // The last one was too much, and once it is listed it is missing: then one comes that no list had.
+  if (VykMsg* cause = tablePageAt({}, pages.emplace_back())) return cause;
+  return allocateAtEnd(pages.back());
 }
 
 // Puts the offsets on the last of `pages`, which it takes out.

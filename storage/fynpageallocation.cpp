@@ -13,41 +13,26 @@ constexpr VykFileOffset longestFile((std::uint64_t{1} << 39) - 1);
 
 }  // namespace
 
-VykMsg* FynPageManager::pageSetIndex(std::uint32_t size, std::size_t& index) const {
+VykMsg* FynPageManager::pageSetSize(std::uint32_t size, std::uint32_t& pageSize) const {
+  pageSize = size;
+  if (noPageSets()) return nullptr;
   const std::vector<std::uint32_t>& sets = interop_.pageSets;
   const auto found = std::ranges::lower_bound(sets, size);
   if (found == sets.end()) {
     return sets.empty() ? VykError(ISS_PGMNGR_NO_PAGE_SET, name_)
                         : VykError(ISS_PGMNGR_NOT_IN_PAGESET, size, name_);
   }
-  index = static_cast<std::size_t>(found - sets.begin());
-  return nullptr;
-}
-
-VykMsg* FynPageManager::pageSetSize(std::uint32_t size, std::uint32_t& pageSize) const {
-  std::size_t set = 0;
-  if (noPageSets()) {
-    pageSize = size;
-  } else {
-    if (VykMsg* cause = pageSetIndex(size, set)) return cause;
-    pageSize = interop_.pageSets[set];
-  }
+  pageSize = *found;
   return nullptr;
 }
 
 VykMsg* FynPageManager::allocate(std::uint32_t size, FynPageId& page) {
   if (VykMsg* cause = checkWritable()) return cause;
-  FynPageId taken{{}, size};
-  if (!noPageSets()) {
-    std::size_t set = 0;
-    if (VykMsg* cause = pageSetIndex(size, set)) return cause;
-    taken.size = interop_.pageSets[set];
-    if (free_.take(set, taken)) {
-      page = taken;
-      return nullptr;
-    }
+  FynPageId taken;
+  if (VykMsg* cause = pageSetSize(size, taken.size)) return cause;
+  if (noPageSets() || !nextUnused_.free.take(taken)) {
+    if (VykMsg* cause = allocateAtEnd(taken)) return cause;
   }
-  if (VykMsg* cause = allocateAtEnd(taken)) return cause;
   page = taken;
   return nullptr;
 }
@@ -57,7 +42,7 @@ VykMsg* FynPageManager::allocateAtEnd(FynPageId& page) {
   const bool sharesBlock = !noPageSets() && page.size < header_.alignment;
   const FynPageId rest = {page.end(), sharesBlock ? header_.alignment - page.size : 0};
   if (VykMsg* cause = extendFile(rest.end())) return cause;
-  if (sharesBlock) free_.add(rest);
+  if (sharesBlock) nextUnused_.free.add(rest);
   return nullptr;
 }
 
@@ -80,11 +65,14 @@ VykMsg* FynPageManager::deallocate(const FynPageId& page) {
     loseBytes(page.size);
     return nullptr;
   }
-  std::size_t set = 0;
-  if (VykMsg* cause = pageSetIndex(page.size, set)) return cause;
-  if (VykMsg* cause = checkFreePage(set, page.offset)) return cause;
-  // The committed state knows nothing of a page above its end: that one can be used again at once.
-  (page.offset >= interop_.committedLength ? free_ : freed_).add(set, page.offset);
+  FynPageId whole = page;
+  if (VykMsg* cause = pageSetSize(page.size, whole.size)) return cause;
+  if (VykMsg* cause = checkFreePage(whole)) return cause;
+  if (page.offset >= interop_.committedLength) {
+    nextUnused_.free.add(whole);  // no state knows it
+  } else {
+    nextUnused_.givenUp.push_back({whole, header_.lastCommit.time + 1});
+  }
   return nullptr;
 }
 
@@ -122,5 +110,5 @@ VykMsg* FynPageManager::resizeLastPage(FynPageId& page, std::uint32_t size) {
 
 std::uint32_t FynPageManager::freeBytes() const {
   if (transactionMode() != fynWrite || noPageSets()) return interop_.freeBytes;
-  return static_cast<std::uint32_t>(std::min<std::uint64_t>(free_.bytes(), UINT32_MAX));
+  return static_cast<std::uint32_t>(std::min<std::uint64_t>(nextUnused_.free.bytes(), UINT32_MAX));
 }

@@ -47,7 +47,7 @@ VykMsg* FynPageManager::reopen() {
   if (transactionMode() == fynWrite) return nullptr;
   if (VykMsg* cause = openFile(file_)) return VykError(cause, ISS_PGMNGR_FILE_REOPEN_FAILURE, name_);
   pool_.reset();
-  listedCommit_ = apartCommit_ = {};
+  unused_ = {};
   return nullptr;
 }
 

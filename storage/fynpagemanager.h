@@ -6,11 +6,11 @@
 // before the transaction that replaces it has been committed, so the committed state survives a crash at any
 // moment.
 //
-// A reader keeps the state that it began with, whatever is committed meanwhile. While there are readers of
-// older states, a writer that starts waits a little for them; then it leaves their pages alone and takes
-// others: those that it has given up itself before the oldest of them began, and new ones from the end of the
-// file. So a read transaction that never ends makes every write start wait, and lets the file grow by all
-// that is written. To begin one costs a few microseconds.
+// A reader keeps the state that it began with, whatever is committed meanwhile: a page that a commit gives up
+// is free for a writer as soon as nobody reads a state older than that commit. A writer that starts waits a
+// little for such readers; then it takes what is free all the same, and new pages from the end of the file.
+// So a read transaction that never ends makes every write start wait, and lets the file grow by all that is
+// written. To begin one costs a few microseconds.
 //
 // Free pages are cut and joined as they are needed. For that a write transaction writes the list of all of
 // them when it is ready, and reads it when it starts after another object's: each takes a millisecond or so
@@ -183,7 +183,6 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* startRead();
   void endRead();
   [[nodiscard]] VykMsg* startWrite();
-  bool haveOldReadersLeft();
   [[nodiscard]] VykMsg* startShadow();
   [[nodiscard]] VykMsg* prepareCommit(const FynCommit& commit);
   [[nodiscard]] VykMsg* markReady(const FynPageId& shadowPage);
@@ -193,7 +192,6 @@ class FynPageManager : public FynRoot {
   FynTransResult fileState(FynPageManagerHeader& header, FynPageManagerInteropHeader& interop);
 
   // Pages (fynpageallocation.cpp).
-  [[nodiscard]] VykMsg* pageSetIndex(std::uint32_t size, std::size_t& index) const;
   [[nodiscard]] VykMsg* allocateAtEnd(FynPageId& page);
   [[nodiscard]] VykMsg* extendFile(const VykFileOffset& end);
   void loseBytes(std::uint64_t count);
@@ -201,13 +199,12 @@ class FynPageManager : public FynRoot {
   // Lists of free pages (fynfreepagetable.cpp).
   [[nodiscard]] VykMsg* readDirectory(std::vector<FynFreePageTable>& tables);
   [[nodiscard]] VykMsg* tablePageAt(const VykFileOffset& offset, FynPageId& page) const;
-  [[nodiscard]] VykMsg* checkFreePage(std::size_t set, const VykFileOffset& offset) const;
+  [[nodiscard]] VykMsg* checkFreePage(const FynPageId& page) const;
   [[nodiscard]] VykMsg* findFreePages();
   [[nodiscard]] VykMsg* readFreePages();
   [[nodiscard]] VykMsg* readTable(std::size_t set, const FynFreePageTable& table);
   [[nodiscard]] VykMsg* saveFreePages();
-  [[nodiscard]] VykMsg* takeTablePages();
-  std::size_t tableLength(std::size_t freePages) const;
+  [[nodiscard]] VykMsg* takeTablePages(FynFreePages& all);
   [[nodiscard]] VykMsg* writeTable(std::span<const std::uint64_t> offsets, std::vector<FynPageId>& pages,
                                    FynFreePageTable& table);
 
@@ -218,6 +215,20 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* findKey(std::string_view key, std::vector<unsigned char>& page,
                                 std::span<unsigned char>& data);
 
+  // The pages that a state of the file leaves unused: they are free, or a commit gave them up that is newer
+  // than a state which is still read. What is read from the file's lists counts as given up by the commit
+  // that made the state.
+  struct GivenUpPage {
+    FynPageId page;
+    std::uint32_t time;  // the earliest that its commit can have
+  };
+  struct UnusedPages {
+    FynCommit commit;  // that made the state
+    FynFreePages free;
+    std::vector<GivenUpPage> givenUp;   // in the order of their commits
+    std::vector<FynPageId> tablePages;  // that list both in the file
+  };
+
   VykString name_;
   std::unique_ptr<VykAbsBinaryFile> file_;
   FynMode openMode_ = fynNoMode;
@@ -227,21 +238,14 @@ class FynPageManager : public FynRoot {
   FynBufferPagePool pool_;
 
   State state_ = State::idle;
-  pid_t process_ = 0;                  // that runs the transaction
-  std::uint32_t mark_ = 0;             // the state that others know to be read here
-  bool keyPageMoved_ = false;          // to a page of this transaction
-  FynCommit shadowCommit_;             // that the shadow page bears
-  FynCommit syncedCommit_;             // the last commit that is known to be on the disk
-  VykFileOffset logicalEnd_;           // of the last page
-  VykFileOffset physicalLength_;       // of the file
-  FynFreePages free_;                  // for this transaction
-  FynFreePages freed_;                 // for the next one, or while there are readers, a later one
-  FynFreePages unread_, late_;         // these two as the last commit has left them
-  FynCommit apartCommit_;              // that commit, if it was this object's
-  FynFreePages kept_;                  // for one that starts when nobody reads an older state
-  std::uint32_t keptTime_ = 0;         // than that of this commit
-  FynCommit listedCommit_;             // the commit that these two belong to, if there are any
-  FynFreePages listed_;                // free for who comes after that commit
-  std::vector<FynPageId> tablePages_;  // that list them
+  pid_t process_ = 0;             // that runs the transaction
+  std::uint32_t mark_ = 0;        // the state that others know to be read here
+  bool keyPageMoved_ = false;     // to a page of this transaction
+  FynCommit shadowCommit_;        // that the shadow page bears
+  FynCommit syncedCommit_;        // the last commit that is known to be on the disk
+  VykFileOffset logicalEnd_;      // of the last page
+  VykFileOffset physicalLength_;  // of the file
+  UnusedPages unused_;            // as a commit has left them
+  UnusedPages nextUnused_;        // as the running write transaction leaves them
   std::vector<unsigned char> buffer_;
 };

@@ -31,7 +31,8 @@ class Processes : private VykErrorProcessor {
         random_(seed),
         layout_(pageLayouts[seed % std::size(pageLayouts)]),
         pages_(layout_.pageSets.back()),
-        mayFail_(random_.below(2) == 0) {
+        mayFail_(random_.below(2) == 0),
+        writers_(1 + random_.below(2)) {
     isTimeSimulated = true;
     FynPageManager file(crashFile, layout_, 16);
     EXPECT_EQ(pages_.transaction(file, 0), nullptr);
@@ -83,7 +84,7 @@ class Processes : private VykErrorProcessor {
     return nullptr;
   }
 
-  Process& anyProcess() { return processes_[random_.below(6)]; }
+  Process& anyProcess() { return processes_[random_.below(random_.below(2) == 0 ? writers_ : 6)]; }
 
   void act(Process& process) {
     if (process.isBusy) return;
@@ -108,11 +109,12 @@ class Processes : private VykErrorProcessor {
     } catch (const std::bad_alloc&) {
       disk_.exhaustMemoryAt(std::size_t(-1));
       process.file.reset();  // killed
+      isStill_ = false;
     }
     process.isBusy = false;
   }
 
-  bool isWriter(const Process& process) const { return &process < &processes_[2]; }
+  bool isWriter(const Process& process) const { return &process < &processes_[writers_]; }
 
   void open(Process& process) {
     if (!process.file) {
@@ -142,33 +144,34 @@ class Processes : private VykErrorProcessor {
       return;
     }
     const std::string before = read(file);
-    std::string after;
     EXPECT_TRUE(states.contains(before)) << before;
     states = {before};
     if (!pages_.change(file, 1 + static_cast<int>(random_.below(1'000'000)))) {
-      after = read(file);
+      const std::string after = read(file);
       states.insert(after);
       // Another file of the database may be ahead.
       FynCommit commit = file.nextCommit();
       commit.time += random_.below(3);
-      if (!file.readyCommit(commit) && random_.below(4) > 0 && !file.commit()) {
-        states = {after};
-        ++commits_;
-      }
-    }
-    if (!file.inTransaction()) return;
-    if (!file.abort()) {
-      states = {before};
-      // Who has seen a commit that failed at the last moment loses it.
-      for (Process& other : processes_) {
-        if (other.state == after && other.states == process.states && other.file && !other.isBusy) {
-          EXPECT_EQ(other.file->abort(), nullptr);
+      if (!file.readyCommit(commit) && random_.below(4) > 0) {
+        if (!file.commit()) {
+          states = {after};
+          ++commits_;
+          return;
+        }
+        // Who has seen a commit that fails in the end loses it, and nobody looks before it is taken back.
+        isStill_ = true;
+        for (Process& other : processes_) {
+          if (other.file && other.state == after && other.states == process.states) other.file->abort();
         }
       }
+    }
+    if (!file.abort()) {
+      states = {before};
     } else {
       EXPECT_TRUE(disk_.hasFailed());
       process.file.reset();
     }
+    isStill_ = false;
   }
 
   void checkFile() {
@@ -210,7 +213,8 @@ class Processes : private VykErrorProcessor {
   RandomData random_;
   const FynPageManagerLayout& layout_;
   FilledPages pages_;
-  const bool mayFail_;
+  const bool mayFail_;  // the disk
+  const unsigned writers_;
   SimulatedDisk disk_;
   std::array<Process, 6> processes_;
   std::shared_ptr<States> states_;  // that the file may be in

@@ -25,12 +25,10 @@
 // The writer holds a lock on the file to the end of its transaction, and so does a recovery: neither can
 // start while another is at work. The lock goes with the process.
 //
-// A reader marks the state that it begins with. The pages that a commit gives up become free for a later
-// writer only when no older state than the committed one is marked.
+// A reader marks the state that it begins with: by the marks a writer knows what is still read.
 #include <algorithm>
 #include <array>
 #include <chrono>
-#include <unistd.h>
 #include <utility>
 
 #include "platform/fynprocess.h"
@@ -114,15 +112,6 @@ void FynPageManager::endRead() {
   file_->removeMark(mark_);
 }
 
-bool FynPageManager::haveOldReadersLeft() {
-  constexpr int milliseconds = 50;
-  for (int i = 0; i < milliseconds; ++i) {
-    if (!file_->isMarkedBefore(header_.lastCommit.time)) return true;
-    ::usleep(1000);
-  }
-  return false;
-}
-
 VykMsg* FynPageManager::checkWritable() const {
   return state_ == State::writing && process_ == FynCurrentProcess() ? nullptr : invalidState();
 }
@@ -203,9 +192,8 @@ VykMsg* FynPageManager::commit() {
   if (VykMsg* cause = promoteShadow(header_, interop_.commit)) {
     return VykError(cause, ISS_PGMNGR_SAVE_SHADOW_HEADER, name_);
   }
-  std::swap(unread_, free_);
-  std::swap(late_, freed_);
-  listedCommit_ = apartCommit_ = header_.lastCommit;
+  std::swap(unused_, nextUnused_);
+  unused_.commit = header_.lastCommit;
   endTransaction();
   return nullptr;
 }
