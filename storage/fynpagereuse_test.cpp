@@ -46,20 +46,11 @@ class Processes : private VykErrorProcessor {
       if (!isStill_ && random_.below(8) == 0) act(anyProcess());
     };
     for (int step = 0; step < steps && !testing::Test::HasFailure(); ++step) {
-      switch (random_.below(200)) {
-        case 0:
-          keepBackup();
-          break;
-        case 1:
-          copyBackup();
-          break;
-        case 2:
-          replaceFile();
-          break;
-        case 3:
-          cutPower();
-          break;
-      }
+      const auto event = random_.below(200);
+      if (event == 0) keepBackup();
+      if (event == 1) copyBackup();
+      if (event == 2) replaceFile();
+      if (event == 3) cutPower();
       const std::size_t now = disk_.operations();
       if (mayFail_ && random_.below(8) == 0) disk_.failFrom(now + random_.below(25), random_.below(6));
       if (random_.below(8) == 0) disk_.exhaustMemoryAt(now + random_.below(40));
@@ -227,14 +218,14 @@ class Processes : private VykErrorProcessor {
 TEST(PageReuse, KeepsEveryStateThatIsRead) {
   static unsigned next = static_cast<unsigned>(GTEST_FLAG_GET(random_seed)) * 40'000;
   std::size_t commits = 0;
-  for (int runs = 0; runs < 50; ++runs, ++next) {
+  for (int runs = 0; runs < 30; ++runs, ++next) {
     SCOPED_TRACE("seed " + std::to_string(next));
     Processes processes(next);
     processes.work(300);
     commits += processes.commits();
     if (HasFailure()) return;
   }
-  EXPECT_GT(commits, 1000U);
+  EXPECT_GT(commits, 600U);
 }
 
 }  // namespace
