@@ -215,9 +215,9 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* findKey(std::string_view key, std::vector<unsigned char>& page,
                                 std::span<unsigned char>& data);
 
-  // The pages that a state of the file leaves unused: they are free, or a commit gave them up that is newer
-  // than a state which is still read. What is read from the file's lists counts as given up by the commit
-  // that made the state.
+  // The pages that a state of the file leaves unused. A write transaction begins by freeing those that no
+  // reader needs any more. What is read from the file's lists counts as given up by the commit that made the
+  // state.
   struct GivenUpPage {
     FynPageId page;
     std::uint32_t time;  // the earliest that its commit can have
@@ -245,7 +245,7 @@ class FynPageManager : public FynRoot {
   FynCommit syncedCommit_;        // the last commit that is known to be on the disk
   VykFileOffset logicalEnd_;      // of the last page
   VykFileOffset physicalLength_;  // of the file
-  UnusedPages unused_;            // as a commit has left them
-  UnusedPages nextUnused_;        // as the running write transaction leaves them
+  UnusedPages unused_;            // as a commit has left them; an abort changes nothing
+  UnusedPages nextUnused_;        // as the running write transaction will
   std::vector<unsigned char> buffer_;
 };
