@@ -41,14 +41,15 @@ VykMsg* FynPageManager::findFreePages() {
     if (VykMsg* cause = readFreePages()) return cause;
   }
   // Readers of older states get a little time to end.
-  for (int milliseconds = 0; milliseconds < 50; ++milliseconds) {
-    if (!file_->isMarkedBefore(header_.lastCommit.time)) break;
-    ::usleep(1000);
+  bool isOlderRead = true;
+  for (int milliseconds = 0; isOlderRead && milliseconds < 50; ++milliseconds) {
+    isOlderRead = file_->isMarkedBefore(header_.lastCommit.time);
+    if (isOlderRead) ::usleep(1000);
   }
   nextUnused_ = unused_;
   auto& [commit, free, givenUp, tablePages] = nextUnused_;
   const auto kept = std::ranges::partition_point(
-      givenUp, [&](const GivenUpPage& old) { return !file_->isMarkedBefore(old.time); });
+      givenUp, [&](const GivenUpPage& old) { return !isOlderRead || !file_->isMarkedBefore(old.time); });
   for (auto old = givenUp.begin(); old != kept; ++old) free.add(old->page);
   givenUp.erase(givenUp.begin(), kept);
   static_cast<void>(free.join());
