@@ -9,8 +9,6 @@
 
 namespace {
 
-using namespace std::string_literals;
-
 TEST(PageTransactions, SurviveACrashAtAnyMoment) {
   for (const FynPageManagerLayout& layout : pageLayouts) {
     FilledPages pages(layout.pageSets.back());
