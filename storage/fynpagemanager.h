@@ -26,6 +26,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <sys/types.h>
@@ -223,7 +224,7 @@ class FynPageManager : public FynRoot {
     std::uint32_t time;  // the earliest that its commit can have
   };
   struct UnusedPages {
-    FynCommit commit;  // that made the state
+    std::optional<FynCommit> commit;  // that made the state
     FynFreePages free;
     std::vector<GivenUpPage> givenUp;   // in the order of their commits
     std::vector<FynPageId> tablePages;  // that list both in the file

@@ -605,6 +605,17 @@ TEST_F(PageManager, FollowsADamagedListOfFreePagesNoFurtherThanItGoes) {
   }
 }
 
+// Its last commit looks like none.
+TEST_F(PageManager, WritesToAFileThatLostTheTimeOfItsCommit) {
+  make({.pageSets = {512}, .freeTableCapacity = 22});
+  disk[name].replace(68, 4, u32(0));
+  auto file = open();
+  ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
+  const FynPageId page = put(*file, "a");
+  commit(*file);
+  EXPECT_EQ(accountForPages(disk[name], {page}), "");
+}
+
 // A damaged page id must not become a free page that overlaps two others.
 TEST_F(PageManager, TakesNoPageThatLiesAcrossOthers) {
   auto file = make({.pageSets = {512, 1024, 4096, 8192}, .alignment = 4096});
