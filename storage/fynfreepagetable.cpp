@@ -46,19 +46,26 @@ VykMsg* FynPageManager::findFreePages() {
     isOlderRead = file_->isMarkedBefore(header_.lastCommit.time);
     if (isOlderRead) ::usleep(1000);
   }
-  nextUnused_ = unused_;
-  auto& [commit, free, givenUp, tablePages] = nextUnused_;
+  nextUnused_ = {};
+  FynFreePages& free = nextUnused_.free;
+  if (!isOlderRead) {
+    free = unused_.all;
+    return nullptr;
+  }
+  free = unused_.free;
+  const std::vector<GivenUpPage>& givenUp = unused_.givenUp;
   const auto kept = std::ranges::partition_point(
-      givenUp, [&](const GivenUpPage& old) { return !isOlderRead || !file_->isMarkedBefore(old.time); });
+      givenUp, [&](const GivenUpPage& old) { return !file_->isMarkedBefore(old.time); });
   for (auto old = givenUp.begin(); old != kept; ++old) free.add(old->page);
-  givenUp.erase(givenUp.begin(), kept);
-  static_cast<void>(free.join());
+  if (kept != givenUp.begin()) static_cast<void>(free.join());
+  nextUnused_.givenUp.assign(kept, givenUp.end());
   return nullptr;
 }
 
 // Lists that are damaged are dropped: their room is lost, and everything else goes on.
 VykMsg* FynPageManager::readFreePages() {
-  unused_ = {{}, FynFreePages(interop_.pageSets, header_.alignment), {}, {}};
+  const FynFreePages none(interop_.pageSets, header_.alignment);
+  unused_ = {{}, none, {}, none, {}};
   std::vector<FynFreePageTable> tables;
   if (VykMsg* cause = readDirectory(tables)) return cause;
   for (std::size_t set = 0; set < tables.size(); ++set) {
@@ -68,18 +75,15 @@ VykMsg* FynPageManager::readFreePages() {
     }
   }
   // No page may have two uses, as far as that can be seen here.
-  FynFreePages uses = unused_.free;
-  for (const GivenUpPage& old : unused_.givenUp) uses.add(old.page);
-  const std::uint64_t listed = uses.bytes();
+  FynFreePages uses = unused_.all;
   for (const FynPageId& page : unused_.tablePages) uses.add(page);
   for (const FynPageId& page : {header_.interopPage, interop_.directoryPage, interop_.keyPage}) {
     if (page.end() <= logicalEnd_) uses.add(page);
   }
   if (const auto page = uses.join()) {
     VykReportTrouble(VykError(ISS_PGMNGR_INVALID_PAGEID, qoPageIdText(*page)));
-    loseBytes(listed);
-    unused_.givenUp.clear();
-    unused_.tablePages.clear();
+    loseBytes(unused_.all.bytes());
+    unused_ = {{}, none, {}, none, {}};
   }
   unused_.commit = header_.lastCommit;
   return nullptr;
@@ -110,6 +114,7 @@ VykMsg* FynPageManager::readTable(std::size_t set, const FynFreePageTable& table
     pages.push_back(page);
   }
   if (listed.size() != table.total) return VykError(ISS_IOP_FAILURE, set);
+  for (const GivenUpPage& old : listed) unused_.all.add(old.page);
   unused_.givenUp.insert(unused_.givenUp.end(), listed.begin(), listed.end());
   unused_.tablePages.insert(unused_.tablePages.end(), pages.begin(), pages.end());
   return nullptr;
@@ -134,8 +139,8 @@ VykMsg* FynPageManager::saveFreePages() {
     if (VykMsg* failure = deallocate(old)) return failure;
   }
 
-  FynFreePages all;
-  if (VykMsg* failure = takeTablePages(all)) return failure;
+  if (VykMsg* failure = takeTablePages()) return failure;
+  const FynFreePages& all = nextUnused_.all;
   std::vector<FynPageId> pages = nextUnused_.tablePages;
   FynPackedBuffer buffer(directory);
   for (std::size_t set = 0; set < interop_.pageSets.size(); ++set) {
@@ -149,8 +154,8 @@ VykMsg* FynPageManager::saveFreePages() {
 
 // Brings all free pages together and takes exactly as many pages as their lists need. Those come from the
 // very room that is listed, so each may change what is needed; one that is too much is listed itself.
-VykMsg* FynPageManager::takeTablePages(FynFreePages& all) {
-  auto& [commit, free, givenUp, pages] = nextUnused_;
+VykMsg* FynPageManager::takeTablePages() {
+  auto& [commit, free, givenUp, all, pages] = nextUnused_;
   const auto tablesFor = [&](const FynFreePages& listed) {
     std::size_t count = 0;
     for (std::size_t set = 0; set < interop_.pageSets.size(); ++set)
@@ -158,8 +163,8 @@ VykMsg* FynPageManager::takeTablePages(FynFreePages& all) {
     return count;
   };
   // Most transactions need as many as there were.
-  std::size_t needed =
-      std::min(pages.size(), tablesFor(free) + givenUp.size() / header_.freeTableCapacity + 1);
+  std::size_t needed = std::min(unused_.tablePages.size(),
+                                tablesFor(free) + givenUp.size() / header_.freeTableCapacity + 1);
   pages.clear();
   do {
     while (pages.size() < needed) {

@@ -205,7 +205,7 @@ class FynPageManager : public FynRoot {
   [[nodiscard]] VykMsg* readFreePages();
   [[nodiscard]] VykMsg* readTable(std::size_t set, const FynFreePageTable& table);
   [[nodiscard]] VykMsg* saveFreePages();
-  [[nodiscard]] VykMsg* takeTablePages(FynFreePages& all);
+  [[nodiscard]] VykMsg* takeTablePages();
   [[nodiscard]] VykMsg* writeTable(std::span<const std::uint64_t> offsets, std::vector<FynPageId>& pages,
                                    FynFreePageTable& table);
 
@@ -227,7 +227,8 @@ class FynPageManager : public FynRoot {
     std::optional<FynCommit> commit;  // that made the state
     FynFreePages free;
     std::vector<GivenUpPage> givenUp;   // in the order of their commits
-    std::vector<FynPageId> tablePages;  // that list both in the file
+    FynFreePages all;                   // both, joined, as the file lists them
+    std::vector<FynPageId> tablePages;  // on which it does
   };
 
   VykString name_;

@@ -192,7 +192,7 @@ VykMsg* FynPageManager::commit() {
   if (VykMsg* cause = promoteShadow(header_, interop_.commit)) {
     return VykError(cause, ISS_PGMNGR_SAVE_SHADOW_HEADER, name_);
   }
-  std::swap(unused_, nextUnused_);
+  unused_ = std::move(nextUnused_);
   unused_.commit = header_.lastCommit;
   endTransaction();
   return nullptr;
