@@ -227,7 +227,10 @@ void FynPageManager::leave() {
 }
 
 VykMsg* FynPageManager::abort() {
-  if (state_ == State::idle) return nullptr;
+  if (state_ == State::idle) {
+    endTransaction();  // one that never began, as memory ran out, may have left its lock
+    return nullptr;
+  }
   if (process_ != FynCurrentProcess()) {  // the parent's goes on
     forgetTransaction();
     return nullptr;

@@ -307,16 +307,22 @@ FynTransResult FynStorageFiles::recover(bool forward) {
     handler_.internal(1524, lockName_);
     return result;
   }
-  const bool isReady = files_.front()->transState() == qoTransReadyCommitExist;
-  const bool isCommittedInPart = isReady && std::ranges::any_of(files_, [](const auto& file) {
-                                   return file->transState() == qoTransSuccess;
-                                 });
-  if (forward && !isReady) {
-    result = qoTransMustRollback;
-  } else if (!forward && isCommittedInPart) {
-    result = qoTransMustCommit;
-  } else if (VykMsg* cause = forward ? goForward() : goBack()) {
-    result = refuse(cause, 1304, name_);
+  try {
+    const bool isReady = files_.front()->transState() == qoTransReadyCommitExist;
+    const bool isCommittedInPart = isReady && std::ranges::any_of(files_, [](const auto& file) {
+                                     return file->transState() == qoTransSuccess;
+                                   });
+    if (forward && !isReady) {
+      result = qoTransMustRollback;
+    } else if (!forward && isCommittedInPart) {
+      result = qoTransMustCommit;
+    } else if (VykMsg* cause = forward ? goForward() : goBack()) {
+      result = refuse(cause, 1304, name_);
+    }
+  } catch (...) {
+    static_cast<void>(abortAll());
+    unlock(leftOver);
+    throw;
   }
   unlock(leftOver && result != qoTransSuccess);
   return result;

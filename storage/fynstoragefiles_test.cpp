@@ -5,7 +5,9 @@
 #include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <limits>
 #include <memory>
+#include <new>
 #include <optional>
 #include <random>
 #include <string>
@@ -189,6 +191,43 @@ TEST(StorageFiles, AgreeAfterEveryFailureOfTheDisk) {
     }
   }
   EXPECT_GT(finished, 0);
+}
+
+// Who runs out of memory over what a dead writer left keeps nobody else from it.
+TEST(StorageFiles, GiveTheirLocksBackWhenMemoryRanOut) {
+  const Silence silence;
+  SimulatedDisk disk;
+  SimulatedDisk::Files left;
+  {
+    Database database("short");
+    ASSERT_EQ(database.create(1), nullptr);
+    ASSERT_EQ(database.files.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(database.write(2), nullptr);
+    ASSERT_EQ(database.files.readyCommit(), nullptr);
+    left = disk.files();
+  }
+  for (const bool onDemand : {false, true}) {
+    bool isShort = true;
+    for (std::size_t n = 0; isShort; ++n) {
+      SCOPED_TRACE((onDemand ? "on demand, operation " : "at the start, operation ") + std::to_string(n));
+      disk.replaceFiles(left);
+      Database database("short"), other("short");
+      ASSERT_EQ(database.open(), nullptr);
+      ASSERT_EQ(other.open(), nullptr);
+      disk.exhaustMemoryAt(disk.operations() + n);
+      try {
+        EXPECT_EQ(onDemand ? database.files.rollForward() : database.files.start(fynWrite), qoTransSuccess);
+        isShort = false;
+      } catch (const std::bad_alloc&) {
+      }
+      disk.exhaustMemoryAt(std::numeric_limits<std::size_t>::max());
+      if (!isShort) {
+        EXPECT_EQ(database.files.abort(), nullptr);
+      }
+      ASSERT_EQ(other.change(3), nullptr);
+      ASSERT_EQ(database.read(), 3U);
+    }
+  }
 }
 
 class StorageFilesOnDisk : public testing::Test {
