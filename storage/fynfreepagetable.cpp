@@ -163,9 +163,8 @@ VykMsg* FynPageManager::takeTablePages() {
     return count;
   };
   // Most transactions need as many as there were.
-  std::size_t needed = std::min(unused_.tablePages.size(),
-                                tablesFor(free) + givenUp.size() / header_.freeTableCapacity + 1);
-  pages.clear();
+  std::size_t needed =
+      std::min(unused_.tablePages.size(), tablesFor(free) + givenUp.size() / header_.freeTableCapacity + 1);
   do {
     while (pages.size() < needed) {
       if (VykMsg* cause = allocate(header_.freeTablePageSize, pages.emplace_back())) return cause;
