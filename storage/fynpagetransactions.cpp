@@ -93,8 +93,8 @@ void FynPageManager::forgetTransaction() {
 // then has changed.
 VykMsg* FynPageManager::startRead() {
   for (std::uint32_t time = header_.lastCommit.time;;) {
-    if (!file_->setMark(time)) return VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name_);
     mark_ = time;
+    if (!file_->setMark(time)) return VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name_);
     FynPageManagerHeader now;
     VykMsg* cause = readFileHeader(now);
     const bool isKnown = interop_.commit == now.lastCommit && now.interopPage == header_.interopPage &&
@@ -228,7 +228,9 @@ void FynPageManager::leave() {
 
 VykMsg* FynPageManager::abort() {
   if (state_ == State::idle) {
-    endTransaction();  // one that never began, as memory ran out, may have left its lock
+    // Where memory ran out over a start, its mark or its lock is still there.
+    endRead();
+    endTransaction();
     return nullptr;
   }
   if (process_ != FynCurrentProcess()) {  // the parent's goes on

@@ -241,6 +241,19 @@ TEST(PageTransactions, CannotBeReadiedAgainWhenMemoryRanOut) {
   }
 }
 
+// Writers would wait for that reader, and use no page again, as long as he has the file open.
+TEST(PageTransactions, LeaveNoMarkWhenMemoryRanOut) {
+  SimulatedDisk disk;
+  FynPageManager file(crashFile, pageLayouts[0], 16);
+  disk.meanwhile = [] { throw std::bad_alloc(); };
+  EXPECT_THROW(file.start(fynRead), std::bad_alloc);
+  disk.meanwhile = nullptr;
+  EXPECT_EQ(file.abort(), nullptr);
+  std::unique_ptr<VykAbsBinaryFile> other;
+  ASSERT_EQ(VykBinaryFileOpenRead(crashFile, other), nullptr);
+  EXPECT_FALSE(other->isMarkedBefore(UINT32_MAX));
+}
+
 TEST(PageTransactions, SurviveAFullDisk) {
   for (const FynPageManagerLayout& layout : pageLayouts) {
     FilledPages pages(layout.pageSets.back());
