@@ -177,6 +177,7 @@ class FynPageManager : public FynRoot {
 
   // Transactions (fynpagetransactions.cpp).
   bool lockFile() { return openMode_ != fynWrite || file_->tryLock(); }
+  bool lockLeftFile();
   void endTransaction();
   void forgetTransaction();
   [[nodiscard]] VykMsg* checkWritable() const;

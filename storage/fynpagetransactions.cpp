@@ -29,6 +29,7 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <unistd.h>
 #include <utility>
 
 #include "platform/fynprocess.h"
@@ -278,8 +279,18 @@ FynTransResult FynPageManager::fileState(FynPageManagerHeader& header, FynPageMa
   return complete ? qoTransSuccess : qoTransExternalWriteExist;
 }
 
+// The system takes the locks of a dead process back one after another: the lock file may be free before this
+// one.
+bool FynPageManager::lockLeftFile() {
+  for (int milliseconds = 0; milliseconds < 200; ++milliseconds) {
+    if (lockFile()) return true;
+    ::usleep(1000);
+  }
+  return false;
+}
+
 VykMsg* FynPageManager::restore() {
-  if (inTransaction() || !lockFile()) {
+  if (inTransaction() || !lockLeftFile()) {
     return VykError(VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name_), ISS_PGMNGR_RESTORE_FAILURE, name_);
   }
   VykMsg* cause = refreshHeaders();
@@ -290,7 +301,7 @@ VykMsg* FynPageManager::restore() {
 }
 
 VykMsg* FynPageManager::recover() {
-  if (inTransaction() || !lockFile()) {
+  if (inTransaction() || !lockLeftFile()) {
     return VykError(VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name_), ISS_PGMNGR_GET_TRANSSTATE_FAILURE, name_);
   }
   FynPageManagerHeader header;

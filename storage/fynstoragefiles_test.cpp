@@ -333,6 +333,33 @@ TEST_F(StorageFilesOnDisk, SettleWhatADeadWriterLeft) {
   EXPECT_EQ(quick.files.recovery(), FynRecovery::aborted);
 }
 
+// The system gives back what a killed process held one after another: the lock file may be free first.
+TEST_F(StorageFilesOnDisk, WaitForTheRestOfADeadWriter) {
+  ASSERT_EQ(Database(path).create(1), nullptr);
+  Database database(path);
+  ASSERT_EQ(database.open(), nullptr);
+  for (const bool isReady : {false, true}) {
+    die([&] {
+      Database left(path);
+      return !left.open() && left.files.start(fynWrite) == qoTransSuccess && !left.write(2) &&
+             (!isReady || !left.files.readyCommit()) && (::_exit(0), true);
+    });
+    int held[2];
+    ASSERT_EQ(::pipe(held), 0);
+    const pid_t rest = startProcess([&] {
+      std::unique_ptr<VykAbsBinaryFile> file;
+      return !VykBinaryFileOpenReadWrite((path + ".one").c_str(), file) && file->tryLock() &&
+             ::write(held[1], "", 1) == 1 && ::usleep(20000) == 0;
+    });
+    char step = 0;
+    ASSERT_EQ(::read(held[0], &step, 1), 1);
+    EXPECT_EQ(database.files.start(fynWrite), qoTransSuccess);
+    EXPECT_EQ(database.number(), isReady ? 2U : 1U);
+    EXPECT_EQ(database.files.abort(), nullptr);
+    EXPECT_TRUE(succeeded(rest));
+  }
+}
+
 TEST_F(StorageFilesOnDisk, RefuseFilesFromDifferentCopies) {
   const Silence silence;
   ASSERT_EQ(Database(path).create(1), nullptr);
