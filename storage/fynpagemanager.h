@@ -12,6 +12,10 @@
 // So a read transaction that never ends makes every write start wait, and lets the file grow by all that is
 // written. To begin one costs a few microseconds.
 //
+// The file doesn't say which commit gave up a page. To a writer that starts after another object's commit it
+// was that one: where writers take turns while somebody always reads for longer than they wait, the file
+// grows as if one transaction never ended.
+//
 // Free pages are cut and joined as they are needed. For that a write transaction writes the list of all of
 // them when it is ready, and reads it when it starts after another object's: each takes a millisecond or so
 // for 10,000.
