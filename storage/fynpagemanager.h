@@ -107,9 +107,10 @@ class FynPageManager : public FynRoot {
   // `commitTime` gets the time of the ready transaction, or else of the last commit.
   FynTransResult transState(std::uint32_t* commitTime = nullptr);
   // What an interrupted transaction left behind: `restore` rolls it back, `recover` rolls one that was ready
-  // forward. Where none was left, `restore` makes sure that the last commit is on the disk.
+  // forward, or only makes sure that it is ready on the disk, too. Where none was left, `restore` makes sure
+  // that the last commit is on the disk.
   [[nodiscard]] VykMsg* restore();
-  [[nodiscard]] VykMsg* recover();
+  [[nodiscard]] VykMsg* recover(bool staysReady = false);
   // fynNoMode when none runs.
   FynMode transactionMode() const {
     return state_ == State::idle ? fynNoMode : state_ == State::reading ? fynRead : fynWrite;

@@ -300,7 +300,7 @@ VykMsg* FynPageManager::restore() {
   return cause;
 }
 
-VykMsg* FynPageManager::recover() {
+VykMsg* FynPageManager::recover(bool staysReady) {
   if (inTransaction() || !lockLeftFile()) {
     return VykError(VykError(ISS_PGMNGR_HAS_TRANS_FAILURE, name_), ISS_PGMNGR_GET_TRANSSTATE_FAILURE, name_);
   }
@@ -313,7 +313,7 @@ VykMsg* FynPageManager::recover() {
     // The writer may have been killed, or may have failed, before its mark was on the disk.
     cause = markReady(header.shadowPage);
     if (!cause) cause = file_->flush();
-    if (!cause) cause = promoteShadow(header, shadow.commit);
+    if (!cause && !staysReady) cause = promoteShadow(header, shadow.commit);
     if (!cause) cause = refreshHeaders();
     if (cause) cause = VykError(cause, ISS_PGMNGR_RECOVER_FAILURE, name_);
   }

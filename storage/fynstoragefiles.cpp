@@ -273,6 +273,8 @@ FynTransResult FynStorageFiles::settle(bool leftOver) {
 
 VykMsg* FynStorageFiles::goForward() {
   knownCommit_ = {};
+  // After a power cut only that tells that the others have to go forward.
+  if (VykMsg* cause = files_.front()->recover(true)) return cause;
   for (const auto& file : files_ | std::views::reverse) {
     // One that was committed before its writer died may not be on the disk yet.
     const bool isCommitted = file->transState() == qoTransSuccess;
@@ -283,8 +285,9 @@ VykMsg* FynStorageFiles::goForward() {
 
 VykMsg* FynStorageFiles::goBack() {
   knownCommit_ = {};
+  if (isIdle()) return nullptr;
+  // What one has given up already may not be so on the disk yet.
   for (const auto& file : files_) {
-    if (file->transState() == qoTransSuccess) continue;
     if (VykMsg* cause = file->restore()) return cause;
   }
   return nullptr;

@@ -511,6 +511,37 @@ TEST_F(StorageFilesOnDisk, AreRemovedWithACreationThatFails) {
   EXPECT_EQ(database.read(), 1U);
 }
 
+// The power goes while somebody settles what a killed writer left.
+TEST(StorageFiles, AgreeAfterAPowerCutInARecovery) {
+  SimulatedDisk killed;
+  {
+    Database database("crash");
+    ASSERT_EQ(database.create(0), nullptr);
+    killed.settle();
+    ASSERT_EQ(database.change(1), nullptr);
+    ASSERT_EQ(database.files.start(fynWrite), qoTransSuccess);
+    ASSERT_EQ(database.write(2), nullptr);
+    ASSERT_EQ(database.files.readyCommit(), nullptr);
+    ASSERT_EQ(database.files.abort(), nullptr);
+  }
+  for (std::size_t n = 0; n <= killed.operations(); ++n) {
+    SimulatedDisk disk;
+    disk.continueAfter(killed, n);
+    Database heir("crash");
+    ASSERT_EQ(heir.open(), nullptr);
+    ASSERT_EQ(heir.files.start(fynWrite), qoTransSuccess);
+    for (std::size_t m = n; m <= disk.operations(); ++m) {
+      SCOPED_TRACE("killed after " + std::to_string(n) + ", power cut after " + std::to_string(m));
+      SimulatedDisk cut;
+      cut.replaceFiles(disk.after(m, SimulatedDisk::Cut::power));
+      Database found("crash");
+      ASSERT_EQ(found.open(), nullptr);
+      ASSERT_EQ(found.files.start(fynWrite), qoTransSuccess);
+      ASSERT_TRUE(found.number());
+    }
+  }
+}
+
 // After a kill at any moment the database is there whole, or can be made again.
 TEST(StorageFiles, CanBeMadeAgainWhenACreationWasCutOff) {
   SimulatedDisk record;
