@@ -118,7 +118,12 @@ bool iDB::openAnew(FynMode mode, const char* password, const std::string& user) 
   auto opening = std::make_unique<Opening>(*this, qoAbsolutePath(path()), mode);
   if (VykMsg* cause = open_->files.open(mainFile(), mode, open_->main)) return refuse(cause, 110);
   if (open_->files.start(fynRead) != qoTransSuccess) return refuse(nullptr, 110);
-  if (VykMsg* cause = openSettings()) return refuse(cause, 0);
+  if (VykMsg* cause = openSettings()) {
+    if (open_->files.areInPlace()) return refuse(cause, 0);
+    // A backup is being brought back, and its main file has taken the name after others.
+    opening.reset();
+    return openAnew(mode, password, user);
+  }
   if (!admit(password, user)) return false;
   if (!startClasses()) return refuse(nullptr, 56);
 

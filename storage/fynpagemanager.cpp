@@ -24,31 +24,19 @@ FynPageManager::FynPageManager(const VykString& name, const FynPageManagerLayout
 
 FynPageManager::FynPageManager(const VykString& name, FynMode mode, std::uint32_t extendKB)
     : name_(name), openMode_(mode), extension_(extendKB * 1024) {
-  VykMsg* cause = openFile(file_);
+  VykMsg* cause = mode == fynWrite ? VykBinaryFileOpenReadWrite(name_.c_str(), file_)
+                                   : VykBinaryFileOpenRead(name_.c_str(), file_);
   if (!cause && (cause = refreshHeaders())) cause = VykError(cause, ISS_PGMNGR_READ_HEADER_FAILURE, name_);
   ctError(cause);
 }
 
 FynPageManager::~FynPageManager() = default;
 
-VykMsg* FynPageManager::openFile(std::unique_ptr<VykAbsBinaryFile>& file) const {
-  return openMode_ == fynWrite ? VykBinaryFileOpenReadWrite(name_.c_str(), file)
-                               : VykBinaryFileOpenRead(name_.c_str(), file);
-}
-
 void FynPageManager::makePool() {
   constexpr std::size_t readerMemory = 32 * 1024, writerMemory = 4 * 1024 * 1024;
   const std::size_t memory = openMode_ == fynWrite ? writerMemory : readerMemory;
   const std::uint32_t blockSize = noPageSets() ? 0 : header_.alignment;
   pool_ = FynBufferPagePool(blockSize, blockSize == 0 ? 0 : std::max<std::size_t>(memory / blockSize, 1));
-}
-
-VykMsg* FynPageManager::reopen() {
-  if (transactionMode() == fynWrite) return nullptr;
-  if (VykMsg* cause = openFile(file_)) return VykError(cause, ISS_PGMNGR_FILE_REOPEN_FAILURE, name_);
-  pool_.reset();
-  unused_ = {};
-  return nullptr;
 }
 
 // Fills the headers of a new file.
@@ -158,7 +146,7 @@ VykMsg* FynPageManager::refreshHeaders() {
   FynPageManagerInteropHeader interop;
   if (VykMsg* cause = readHeaders(false, header, interop)) return cause;
   if (interop.state != FynInteropState::committed) return VykError(ISS_PGMNGR_INTOP_FAILURE, name_);
-  // After `reopen` it may be a file of another layout.
+  // A backup that was copied over the file may have another layout.
   const bool sameLayout = header.alignment == header_.alignment && interop.pageSets == interop_.pageSets;
   if (interop.commit != interop_.commit) pool_.reset();
   header_ = header;

@@ -90,8 +90,6 @@ class FynPageManager : public FynRoot {
   bool isNamed() const { return file_->isNamed(); }
   // For a writer: whether the name still leads to the file that holds his changes.
   bool isInPlace();
-  // Opens the file anew by its name. Only between transactions: a running write transaction keeps its file.
-  [[nodiscard]] VykMsg* reopen();
 
   // Transactions.
   FynTransResult start(FynMode mode);
@@ -164,7 +162,6 @@ class FynPageManager : public FynRoot {
   enum class State : std::uint32_t { idle = 1, writing = 2, reading = 3, ready = 4, failed = 5 };
 
   // Headers (fynpagemanager.cpp).
-  [[nodiscard]] VykMsg* openFile(std::unique_ptr<VykAbsBinaryFile>& file) const;
   [[nodiscard]] VykMsg* layOut(const FynPageManagerLayout& layout);
   [[nodiscard]] VykMsg* create();
   void makePool();

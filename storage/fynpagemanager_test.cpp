@@ -464,17 +464,18 @@ TEST_F(PageManager, TellsTheTimeOfTheStateThatItSees) {
 }
 
 // A database may be rebuilt with other page sizes while somebody has it open.
-TEST_F(PageManager, OpensAnotherFileOfItsNameAnew) {
-  auto file = make({.pageSets = {512, 1024, 4096}, .alignment = 4096});
-  disk.replaceFiles({});
+TEST_F(PageManager, FollowsACopyWithAnotherLayout) {
   make({.pageSets = {512, 1536}, .alignment = 512});
-  EXPECT_EQ(codes(file->reopen()), Codes());
+  const std::string copy = disk[name];
+  disk.replaceFiles({});
+  auto file = make({.pageSets = {512, 1024, 4096}, .alignment = 4096});
+  disk[name] = copy;
   ASSERT_EQ(file->start(fynWrite), qoTransSuccess);
   std::vector<FynPageId> pages;
   for (char i = 'a'; i < 'k'; ++i) pages.push_back(put(*file, std::string(1536, i)));
   commit(*file);
   EXPECT_EQ(accountForPages(disk[name], pages), "");
-  EXPECT_EQ(get(*open(fynRead), pages[9], 1536), std::string(1536, 'j'));
+  for (char i = 'a'; const FynPageId& page : pages) EXPECT_EQ(get(*file, page, 1536), std::string(1536, i++));
 }
 
 TEST_F(PageManager, LeavesTheHeaderAloneWhenNamedInAReadTransaction) {

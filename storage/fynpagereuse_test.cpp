@@ -108,11 +108,9 @@ class Processes : private VykErrorProcessor {
   bool isWriter(const Process& process) const { return &process < &processes_[writers_]; }
 
   void open(Process& process) {
-    if (!process.file) {
+    if (!process.file || process.states != states_) {
       process.file = std::make_unique<FynPageManager>(crashFile, isWriter(process) ? fynWrite : fynRead, 16);
       EXPECT_EQ(process.file->ctError(), nullptr);
-    } else if (process.states != states_) {
-      EXPECT_EQ(process.file->reopen(), nullptr);
     }
     process.states = states_;
   }

@@ -222,11 +222,8 @@ FynTransResult FynStorageFiles::startRead() {
     const FynTransResult result = startAll(fynRead);
     if (result != qoTransSuccess || agree()) return result;
     static_cast<void>(abortAll());
-    // A backup may have taken their places, one after another, while they were opened.
-    for (const auto& file : files_ | std::views::drop(1)) {
-      if (!file->isNamed()) static_cast<void>(file->reopen());
-    }
-    if (waited == patience && !isWritable_) settleAsWriter();
+    if (!areInPlace()) return qoTransError;
+    if (waited == patience && !isWritable_ && !isIdle()) settleAsWriter();
     bool leftOver = false;
     if (waited >= patience && isWritable_ && lock(leftOver) == qoTransSuccess) {
       const FynTransResult settled = settle(leftOver);

@@ -60,7 +60,8 @@ class FynStorageFiles {
   bool isRemovalBegun() const;
 
   // qoTransExternalWriteExist: another writer is at work, or died and left something that is not to be
-  // settled here. Other failures are reported.
+  // settled here. Other failures are reported, but not that the files disagree because a backup is taking
+  // their places, one after another: then they are not in place, and all must be opened anew.
   FynTransResult start(FynMode mode);
   // Whether the names still lead to what was opened: others may have taken it away, or put something else in
   // its place. In a write transaction nobody does who knows the lock file.

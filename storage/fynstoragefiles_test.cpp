@@ -378,10 +378,10 @@ TEST_F(StorageFilesOnDisk, RefuseFilesFromDifferentCopies) {
   EXPECT_FALSE(isLocked());
 }
 
-TEST_F(StorageFilesOnDisk, FollowABackupThatTakesTheirPlacesWhileTheyAreOpened) {
+TEST_F(StorageFilesOnDisk, AreToBeOpenedAnewWhenABackupTakesTheirPlacesMeanwhile) {
   ASSERT_EQ(Database(path).create(1), nullptr);
   std::filesystem::create_directory(directory.path("backup"));
-  for (const FynMode mode : {fynRead, fynWrite}) {
+  for (const bool isMainFirst : {true, false}) {
     for (const char* suffix : Database::suffixes) {
       std::filesystem::copy(path + suffix, directory.path("backup/base") + suffix);
     }
@@ -391,11 +391,22 @@ TEST_F(StorageFilesOnDisk, FollowABackupThatTakesTheirPlacesWhileTheyAreOpened) 
     const auto bringBack = [&](const char* suffix) {
       std::filesystem::rename(directory.path("backup/base") + suffix, path + suffix);
     };
-    bringBack(".db");
-    ASSERT_EQ(database.open(mode), nullptr);
-    bringBack(".one");
-    bringBack(".two");
-    EXPECT_EQ(database.read(), 1U);
+    bringBack(isMainFirst ? ".db" : ".one");
+    ASSERT_EQ(database.open(fynRead), nullptr);
+    const pid_t other = startProcess([&] {
+      ::usleep(50000);
+      bringBack(isMainFirst ? ".one" : ".db");
+      bringBack(".two");
+      return true;
+    });
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(database.files.start(fynRead), qoTransError);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_TRUE(succeeded(other));
+    EXPECT_FALSE(database.files.areInPlace());
+    Database anew(path);
+    ASSERT_EQ(anew.open(), nullptr);
+    EXPECT_EQ(anew.read(), 1U);
   }
 }
 

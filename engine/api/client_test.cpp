@@ -174,6 +174,30 @@ TEST_F(ApiDatabaseTest, FollowsABackupThatIsCopiedOverItsFile) {
   EXPECT_EQ(find(sea, "right"), "6");
 }
 
+// The message about the definition file comes when the old main file is open, and the others aren't yet.
+TEST_F(ApiDatabaseTest, FollowsABackupWhoseMainFileTakesItsNameLast) {
+  write("whale.txt", "white whale\n");
+  sDatabase* sea = make("sea", "text (DS)\npartition = sea.dic DIC\n");
+  add(sea, {"whale.txt"});
+  std::filesystem::copy_file(directory_.path("sea.db"), directory_.path("backup.db"));
+  std::filesystem::copy_file(directory_.path("sea.dic"), directory_.path("backup.dic"));
+  add(sea, {"whale.txt"});
+
+  write("sea.def", "text (DS)\npartition = sea.dic DIC\nnonsense\n");
+  static std::string from, to;
+  from = directory_.path("backup.db");
+  to = directory_.path("sea.db");
+  sINITtag client = client_;
+  client.warningCallback = [](char*) {
+    if (std::filesystem::exists(from)) std::filesystem::rename(from, to);
+  };
+  ASSERT_EQ(sModEnv(environment_, &client), 1);
+  std::filesystem::rename(directory_.path("backup.dic"), directory_.path("sea.dic"));
+  EXPECT_EQ(find(sea, "whale"), "1");
+  EXPECT_FALSE(std::filesystem::exists(from));
+  EXPECT_EQ(messages(), "");
+}
+
 TEST_F(ApiDatabaseTest, ForgetsFieldsThatADatabaseMadeAnewLacks) {
   write("one.txt", "-AUTHOR-Ahab\n-ENDDOC-\n");
   sDatabase *sea = make("sea", "text (DS)\nauthor (DS)\n"), *other = make("other", "text (DS)\n");
