@@ -114,15 +114,15 @@ bool iDB::open(FynMode mode, const char* password) {
 }
 
 // With the password, or for the user who is known.
-bool iDB::openAnew(FynMode mode, const char* password, const std::string& user) {
+bool iDB::openAnew(FynMode mode, const char* password, const std::string& user, int triesLeft) {
   auto opening = std::make_unique<Opening>(*this, qoAbsolutePath(path()), mode);
   if (VykMsg* cause = open_->files.open(mainFile(), mode, open_->main)) return refuse(cause, 110);
   if (open_->files.start(fynRead) != qoTransSuccess) return refuse(nullptr, 110);
   if (VykMsg* cause = openSettings()) {
-    if (open_->files.areInPlace()) return refuse(cause, 0);
-    // A backup is being brought back, and its main file has taken the name after others.
+    if (triesLeft == 0 || open_->files.areInPlace()) return refuse(cause, 0);
+    // A backup is taking their places, one after another.
     opening.reset();
-    return openAnew(mode, password, user);
+    return openAnew(mode, password, user, triesLeft - 1);
   }
   if (!admit(password, user)) return false;
   if (!startClasses()) return refuse(nullptr, 56);

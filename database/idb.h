@@ -190,7 +190,8 @@ class iDB : public FynDatabaseInfo {
     std::unique_ptr<FynMemoryIndexer> indexer;  // of a write transaction
   };
 
-  bool openAnew(FynMode mode, const char* password, const std::string& user);
+  // It begins again when others replace a file meanwhile, which a backup does once for each.
+  bool openAnew(FynMode mode, const char* password, const std::string& user, int triesLeft = 5);
   bool put(std::unique_ptr<Opening> opening);
   // The last step, for what a client adds: that is made whole, too, before it takes the place of what was
   // there.

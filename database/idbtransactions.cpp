@@ -43,11 +43,13 @@ FynTransResult iDB::beginTransaction(FynMode mode) {
 }
 
 // What others have put in the place of the open files, or taken away, holds nothing that is written here.
+// When they do it once more, the new ones are good to read all the same, and a writer learns of it before he
+// commits.
 FynTransResult iDB::startFiles(FynMode mode) {
-  for (;;) {
+  for (bool isNew = false;; isNew = true) {
     const FynTransResult result = open_->files.start(mode);
     open_->mustReload |= open_->files.changed();
-    if (open_->files.areInPlace()) return result;
+    if (isNew || open_->files.areInPlace()) return result;
     static_cast<void>(open_->files.abort());
     if (!openAnew(open_->mode, nullptr, open_->user)) return qoTransError;
   }

@@ -198,6 +198,30 @@ TEST_F(ApiDatabaseTest, FollowsABackupWhoseMainFileTakesItsNameLast) {
   EXPECT_EQ(messages(), "");
 }
 
+// Each message brings another main file, at first one that belongs to the dictionary.
+TEST_F(ApiDatabaseTest, EndsItsSearchWhenOthersReplaceFilesForEver) {
+  write("whale.txt", "white whale\n");
+  sDatabase* sea = make("sea", "text (DS)\npartition = sea.dic DIC\n");
+  add(sea, {"whale.txt"});
+  write("sea.def", "text (DS)\npartition = sea.dic DIC\nnonsense\n");
+  static std::string file;
+  file = directory_.path("sea.db");
+  sINITtag client = client_;
+  client.warningCallback = [](char*) {
+    std::filesystem::copy_file(file, file + "new");
+    std::filesystem::rename(file + "new", file);
+  };
+  for (const bool belongs : {true, false}) {
+    const std::string before = directory_.read("sea.db");
+    if (!belongs) add(sea, {"whale.txt"});
+    write("sea.db", before);
+    ASSERT_EQ(sModEnv(environment_, &client), 1);
+    client.warningCallback(nullptr);
+    EXPECT_EQ(sSearchDB(sea, "whale", 0), belongs ? 1 : -1);
+    ASSERT_EQ(sModEnv(environment_, &client_), 1);
+  }
+}
+
 TEST_F(ApiDatabaseTest, ForgetsFieldsThatADatabaseMadeAnewLacks) {
   write("one.txt", "-AUTHOR-Ahab\n-ENDDOC-\n");
   sDatabase *sea = make("sea", "text (DS)\nauthor (DS)\n"), *other = make("other", "text (DS)\n");
