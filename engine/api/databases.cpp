@@ -34,11 +34,11 @@ bool fillStatus(FynClientDatabase& database, sDBSTATtag& status) {
   status.errorHandler = &database.handler();
   FynPut(status.name, database.name());
   FynPut(status.path, database.givenPath());
+  status.isOpen = database.isOpen();
   // To begin a transaction may open other files, which another call doesn't expect.
   status.numDocuments =
       static_cast<int>(isOurs || !database.isOpen() ? database.numDocuments() : database.locations().count());
   status.fieldLimit = 255;
-  status.isOpen = database.isOpen();
   status.noPageSets = database.noPageSets();
   status.isProtected = database.hasAccessFile();
 
@@ -57,6 +57,12 @@ bool fillStatus(FynClientDatabase& database, sDBSTATtag& status) {
   FynPut(status.territory, text(SCHEMA_KEY_Territory));
   FynPut(status.charset, text(SCHEMA_KEY_Charset));
   return true;
+}
+
+// Of one that has just been opened or made: it is, also where there is no memory to tell all of it.
+int tellOfOpen(FynClientDatabase& database, sDBSTATtag& status) {
+  FynTry(false, [&] { return fillStatus(database, status); });
+  return 1;
 }
 
 }  // namespace
@@ -136,8 +142,8 @@ int sOpenDB(sEnvironment* handle, const char* name, const char* password, int mo
       return int{!password};
     }
     FynClientDatabase* database = take(environment, name);
-    return int{database && database->open(static_cast<FynMode>(mode), password) &&
-               fillStatus(*database, *status)};
+    if (!database || !database->open(static_cast<FynMode>(mode), password)) return 0;
+    return tellOfOpen(*database, *status);
   });
 }
 
@@ -169,7 +175,7 @@ int sCreateDB(sEnvironment* handle, const char* password, sDBSTATtag* status) {
       environment.handler().internal(1350, name);
       return false;
     });
-    if (isMade) return int{fillStatus(*database, *status)};
+    if (isMade) return tellOfOpen(*database, *status);
     environment.remove(database);  // and with it what has begun
     return 0;
   });

@@ -315,6 +315,40 @@ TEST_F(ApiDatabaseTest, MakesOpensAndRemovesDatabasesWhenThereIsMemoryAgain) {
   }
 }
 
+// The last requests are for what the calls tell, when all is done.
+TEST_F(WithoutPools, SaysWhetherADatabaseIsOpenWhenThereIsNoMemory) {
+  sDBSTATtag status{};
+  const auto create = [&] {
+    status = {};
+    std::strcpy(status.name, "sea");
+    directory_.path("sea").copy(status.path, sizeof status.path - 1);
+    return sCreateDB(environment_, nullptr, &status);
+  };
+  const auto open = [&] { return sOpenDB(environment_, "sea", nullptr, 1, &status); };
+  const auto isOpen = [&] {
+    sDBSTATtag now{};
+    return sFindDBL(environment_, "sea", &now) == 1 && now.isOpen;
+  };
+  refusesAll = false;
+  constexpr long enough = 1'000'000;
+  long forCreation = 0, forOpening = 0;
+  for (long n = -2; n < 30; ++n) {  // the first rounds count them
+    left = n < 0 ? enough : forCreation - n;
+    const int isMade = create();
+    if (n < 0) forCreation = enough - left;
+    left = -1;
+    EXPECT_EQ(isOpen(), isMade) << n << messages();
+    if (!isMade) create();
+    sCloseDB(status.handle);
+    left = n < 0 ? enough : forOpening - n;
+    const int isOpened = open();
+    if (n < 0) forOpening = enough - left;
+    left = -1;
+    EXPECT_EQ(isOpen(), isOpened) << n << messages();
+    ASSERT_EQ(sDelIndexDB(environment_, "sea") + sDelDBL(environment_, "sea"), 2) << n << messages();
+  }
+}
+
 // The first database that a client opens takes over its settings, and they stay for the next ones.
 TEST_F(WithoutPools, KeepsSettingsWhenThereIsMemoryAgain) {
   make("sea");
