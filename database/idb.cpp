@@ -132,8 +132,8 @@ bool iDB::openAnew(FynMode mode, const char* password, const std::string& user, 
   open_->index.reset(new FynInvFile(indexName, *open_->main, *open_->dictionary, memory.index));
   VykMsg* cause = index().ctError();
   if (!cause) cause = open_->files.commit();
+  if (!cause && whole_) cause = settings().continueFrom(*whole_->schema);
   if (cause) return refuse(cause, 1346);
-  if (whole_) settings().continueFrom(*whole_->schema);
   return put(std::move(opening));
 }
 
@@ -182,22 +182,14 @@ VykMsg* iDB::ownSettings(FynSchemaElt& settings) {
   return cause;
 }
 
-VykMsg* iDB::modify(const FynSchemaElt& changes) {
-  settings().snapshot();
-  return settings().root().overlay(changes);
-}
-
 VykMsg* iDB::markField(std::size_t number, std::int32_t attribute, bool on) {
   const FynSchema_Db::Right right =
       attribute == SCHEMA_KEY_Search ? FynSchema_Db::searchRight : FynSchema_Db::displayRight;
   if (!settings().isAllowed(number, right)) {
     return on ? VykError(FYN_NOPRIV_ATTRIB, FynSchemaKeyName(attribute)) : nullptr;
   }
-  if (attribute == SCHEMA_KEY_Search && settings().isMarked(number, SCHEMA_KEY_NoIndex)) return nullptr;
-  settings().snapshot();
   ++indexState_;  // places in texts count the lines that are displayed
-  FynSchemaElt field = settings().fields().at(number);
-  return field.setProperty(FynSchemaKey(attribute), on ? 1 : 0);
+  return settings().change(attribute, on, settings().fields().at(number).string());
 }
 
 bool iDB::mayShowAll() const {

@@ -99,10 +99,7 @@ class iDB : public FynDatabaseInfo {
   std::span<const FynField> fields() override;
   const FynSchema& schema() const override { return *open_->schema; }
   FynSchema_Db& settings() const { return *open_->schema; }
-  // Lays changes over the settings; the next commit stores them.
-  VykMsg* modify(const FynSchemaElt& changes);
-  // Gives a field an attribute or takes it away. A field that isn't indexed can't be searched; and what
-  // access rights withdraw stays withdrawn.
+  // Gives a field an attribute or takes it away. What access rights withdraw stays withdrawn.
   VykMsg* markField(std::size_t number, std::int32_t attribute, bool on);
   bool mayShowAll() const;
   FynLanguageSystem& languageSystem() override { return *open_->languageSystem; }

@@ -218,14 +218,14 @@ VykMsg* FynSchema_Db::beginTransaction(FynMode mode) {
   return nullptr;
 }
 
-void FynSchema_Db::continueFrom(FynSchema_Db& earlier) {
-  // The settings hold more of the language than an old record, so they fit no other one.
-  if ((isOldStyle() || earlier.isOldStyle()) && seen_ != earlier.seen_) return;
-  root() = earlier.root();
-  fields_ = root().lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
-  ++fieldChanges_;
-  seen_ = earlier.seen_;
-  differs_ = earlier.differs_;
+VykMsg* FynSchema_Db::continueFrom(const FynSchema_Db& earlier) {
+  changes_ = earlier.changes_;
+  for (const auto& [what, value] : earlier.changes_) {
+    const auto& [field, key] = what;
+    if (isPreference(earlier.findEntry(FynSchemaKey(key)))) continue;  // the client's came later
+    if (VykMsg* message = change(key, value, field)) return message;
+  }
+  return nullptr;
 }
 
 // Changes the settings as others have changed the stored ones. What differs here from what was stored stays:
@@ -248,6 +248,20 @@ VykMsg* FynSchema_Db::takeOver(const FynSchemaElt& before, const FynSchemaElt& a
   return nullptr;
 }
 
+VykMsg* FynSchema_Db::change(std::int32_t key, std::int32_t value, const VykString& field) {
+  const FynSchemaElt& name = FynSchemaKey(key);
+  FynSchemaElt marked = fields_.find(FynSchemaElt::makeBytes(field));
+  if (key == SCHEMA_KEY_Search && !marked.getProperty(FynSchemaKey(SCHEMA_KEY_NoIndex)).isEmpty())
+    return nullptr;
+  snapshot();
+  const FynSchemaElt setting = root().findEntry(name);
+  const FynSchemaElt now = field.empty() ? setting.value() : marked.getProperty(name);
+  if (now.number() == value && !isPreference(setting)) return nullptr;
+  changes_[{field, key}] = value;
+  return field.empty() ? setValue(name, value, FynSchemaElt::preference | FynSchemaElt::user)
+                       : marked.setProperty(name, value);
+}
+
 VykMsg* FynSchema_Db::prefer(const FynSchemaElt& preferences) {
   const FynSchemaElt handedOn = preferences.selectByFlag(FynSchemaElt::persistent);
   VykMsg* cause = root().overlay(handedOn.deepCopy(true));
@@ -260,14 +274,21 @@ void FynSchema_Db::snapshot() {
   ++fieldChanges_;
   if (transaction_.mode != fynNoMode && transaction_.snapshot.isNil()) {
     transaction_.snapshot = root().deepCopy(true);
+    transaction_.changes = changes_;
   }
 }
 
 VykMsg* FynSchema_Db::commit() {
   if (transaction_.mode != fynWrite || !differs_) return nullptr;
+  snapshot();  // for an abort
   if (VykMsg* cause = oldRecord_ ? oldRecord_->write(root(), transaction_.written) : write()) {
     return VykError(cause, SCHEMA_TRCOMMIT_NOT);
   }
+  // The file has them now, but for hidden labels; an old record has no more than the marks of the fields.
+  std::erase_if(changes_, [this](const auto& change) {
+    const auto& [field, key] = change.first;
+    return !field.empty() || (!oldRecord_ && key != SCHEMA_KEY_HideFieldLabels);
+  });
   differs_ = false;  // what changes from now on waits for the next one
   return nullptr;
 }
@@ -281,6 +302,7 @@ void FynSchema_Db::abort() {
   if (!transaction_.snapshot.isNil()) {
     root() = transaction_.snapshot;
     fields_ = root().lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
+    changes_ = std::move(transaction_.changes);
     ++fieldChanges_;
   }
   differs_ |= !transaction_.written.empty();

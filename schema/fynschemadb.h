@@ -16,6 +16,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -48,9 +49,8 @@ class FynSchema_Db : public FynSchema {
   // Settles the numbers of the fields and turns field lists into numbers. At a creation this stores the
   // schema.
   VykMsg* checkDbFields(FynNameCanonizer& canonizer);
-  // Goes on with what an earlier opening was told, for another file: to the next transaction that is a commit
-  // of others.
-  void continueFrom(FynSchema_Db& earlier);
+  // Goes on with what the application has changed in an earlier opening, and no commit has stored.
+  VykMsg* continueFrom(const FynSchema_Db& earlier);
 
   // One element for each field, in the order of their numbers, which never change. An element is the
   // canonical name and carries the field's attributes as properties.
@@ -72,6 +72,9 @@ class FynSchema_Db : public FynSchema {
   // make use of it.
   bool isMarked(std::size_t field, std::int32_t attribute) const;
 
+  // The application changes a setting, or an attribute of a field, until a commit stores it. A field that
+  // isn't indexed can't be searched.
+  VykMsg* change(std::int32_t key, std::int32_t value, const VykString& field = {});
   // Lays over the settings what the client prefers for all its databases.
   VykMsg* prefer(const FynSchemaElt& preferences);
 
@@ -79,7 +82,7 @@ class FynSchema_Db : public FynSchema {
   bool isOldStyle() const { return oldRecord_ != nullptr; }
 
   VykMsg* beginTransaction(FynMode mode);
-  // Before each change of the settings.
+  // Before each other change of the settings.
   void snapshot();
   VykMsg* commit();
   void endTransaction();
@@ -118,6 +121,10 @@ class FynSchema_Db : public FynSchema {
   FynSchemaElt definition_;
   FynSchemaElt withdrawn_;  // the rights that this opening lacks, by the names of the fields
 
+  // Of the application, and not stored yet: values by the field, or none, and the key.
+  using Changes = std::map<std::pair<VykString, std::int32_t>, std::int32_t>;
+  Changes changes_;
+
   LoadMode loadMode_ = notLoaded;
   bool differs_ = false;  // from what is stored
   std::uint32_t fieldChanges_ = 0;
@@ -126,6 +133,7 @@ class FynSchema_Db : public FynSchema {
   struct Transaction {
     FynMode mode = fynNoMode;
     FynSchemaElt snapshot;  // the root before the first change, or nil
+    Changes changes;        // with it
     std::vector<unsigned char> written;
   } transaction_;
 };

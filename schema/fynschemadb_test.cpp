@@ -614,8 +614,8 @@ TEST_F(FynSchemaDbTest, KeepsTheLayoutOfOldDatabases) {
     commit(*files_, *other, [&] { EXPECT_TRUE(other->value("Encrypted").number() == 1) << "follows, too"; });
   }
   const auto earlier = open(), schema = open();
-  earlier->setValue("HideFieldLabels", 1);
-  schema->continueFrom(*earlier);
+  ASSERT_EQ(earlier->change(SCHEMA_KEY_HideFieldLabels, 1), nullptr);
+  ASSERT_EQ(schema->continueFrom(*earlier), nullptr);
   EXPECT_EQ(schema->value("HideFieldLabels").number(), 1) << "as the application wants it";
   ASSERT_EQ(files_->start(fynWrite), qoTransSuccess);
   ASSERT_EQ(schema->beginTransaction(fynWrite), nullptr);

@@ -52,6 +52,11 @@ VykMsg* FynSchema_Db::checkDbFields(FynNameCanonizer& canonizer) {
   if (loadMode_ != creation) return nullptr;
   loadMode_ = openReadWrite;
   differs_ = false;
+  // That the application hides the labels is never stored.
+  const FynSchemaElt labels = root().findEntry(FynSchemaKey(SCHEMA_KEY_HideFieldLabels));
+  if (labels.hasFlag(FynSchemaElt::user) && !labels.value().isEmpty()) {
+    changes_[{{}, SCHEMA_KEY_HideFieldLabels}] = 1;
+  }
   VykMsg* message = write();
   seen_ = transaction_.written;  // at once: an aborted creation leaves no database
   return message;

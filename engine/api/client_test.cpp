@@ -234,6 +234,51 @@ TEST_F(ApiDatabaseTest, ForgetsFieldsThatADatabaseMadeAnewLacks) {
   EXPECT_EQ(find(sea, "ahab @text"), "1");
 }
 
+// They are as whoever opens the database now finds them, but for what the application has changed.
+TEST_F(ApiDatabaseTest, ReadsTheSettingsOfNewFiles) {
+  write("one.txt", "-AUTHOR-Ahab\n-ENDDOC-\n");
+  const std::string definition =
+      "text (DS)\nyear (D)\nauthor (DS)\nFieldList = people author\nHIDE_FIELDS = Y\n";
+  sDatabase* sea = make("sea", "text (DS)\nauthor (DS)\nFieldList = people author\n");
+  sDatabase* other = make("other", definition);
+  add(other, {"one.txt"});
+  ASSERT_EQ(sCloseDB(other), 1);
+  client_.queryStemming = 1;
+  EXPECT_EQ(sModEnv(environment_, &client_), 1);
+  sDBSTATtag status{};
+  EXPECT_EQ(sGetStatDB(sea, &status), 1);
+  status.queryStemming = 0;
+  EXPECT_EQ(sModDB(sea, &status), 1);
+  EXPECT_EQ(sSetOptDB(sea, "NOSEARCH:author"), 1);
+
+  write("sea.def", definition);
+  std::filesystem::rename(directory_.path("other.db"), directory_.path("sea.db"));
+  EXPECT_EQ(find(sea, "ahab @people"), "1");
+  EXPECT_EQ(sGetStatDB(sea, &status), 1);
+  EXPECT_EQ(status.hideFieldLabels, 1);
+  EXPECT_EQ(status.queryStemming, 0);
+  sFLDtag author{};
+  EXPECT_EQ(sFindFldDB(sea, "author", &author), 1);
+  EXPECT_EQ(author.search, 0);
+}
+
+// What was committed since a backup goes with it, also where a program has changed it itself.
+TEST_F(ApiDatabaseTest, GoesBackToTheSettingsOfABackup) {
+  sDatabase* sea = make("sea", "text (DS)\n");
+  std::filesystem::copy_file(directory_.path("sea.db"), directory_.path("backup.db"));
+  EXPECT_EQ(sSetOptDB(sea, "NOSEARCH:text"), 1);
+  EXPECT_EQ(sSetOptDB(sea, "AUTOSTEM:1"), 1);
+  add(sea, {});
+  std::filesystem::rename(directory_.path("backup.db"), directory_.path("sea.db"));
+  EXPECT_EQ(find(sea, "whale"), "");
+  sFLDtag text{};
+  EXPECT_EQ(sFindFldDB(sea, "text", &text), 1);
+  EXPECT_EQ(text.search, 1);
+  sDBSTATtag status{};
+  EXPECT_EQ(sGetStatDB(sea, &status), 1);
+  EXPECT_EQ(status.queryStemming, 0);
+}
+
 // What an application holds of the old files ends with them.
 TEST_F(ApiDatabaseTest, MarksAndListsNothingOfFilesThatWereReplaced) {
   write("whale.txt", "white whales and a whale\n");

@@ -196,11 +196,10 @@ int sModDB(sDatabase* handle, const sDBSTATtag* status) {
       database->handler().internal(1336, status->queryStemming);
       return 0;
     }
-    constexpr std::uint32_t flags = FynSchemaElt::preference | FynSchemaElt::user;
-    FynSchemaElt changes;
-    changes.set(FynSchemaKey(SCHEMA_KEY_QueryStemming), status->queryStemming, flags);
-    changes.set(FynSchemaKey(SCHEMA_KEY_HideFieldLabels), status->hideFieldLabels, flags);
-    return int{FynSucceeds([&] { return database->modify(changes); })};
+    return int{FynSucceeds([&] {
+      VykMsg* cause = database->settings().change(SCHEMA_KEY_QueryStemming, status->queryStemming);
+      return cause ? cause : database->settings().change(SCHEMA_KEY_HideFieldLabels, status->hideFieldLabels);
+    })};
   });
 }
 

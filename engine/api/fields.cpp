@@ -111,10 +111,8 @@ bool setOption(FynClientDatabase& database, std::string_view option) {
   std::string_view word = option.substr(0, colon);
   const std::string value(option.substr(colon + 1));
   if (isKeyword(word, "AUTOSTEM")) {
-    FynSchemaElt changes;
-    changes.set(FynSchemaKey(SCHEMA_KEY_QueryStemming), std::atoi(value.c_str()),
-                FynSchemaElt::preference | FynSchemaElt::user);
-    return FynSucceeds([&] { return database.modify(changes); });
+    return FynSucceeds(
+        [&] { return database.settings().change(SCHEMA_KEY_QueryStemming, std::atoi(value.c_str())); });
   }
   std::int32_t attribute = attributeOf(word);
   bool on = true;
