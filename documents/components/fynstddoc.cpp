@@ -72,9 +72,9 @@ FynStddoc::FynStddoc(FynErrorHandler* handler, const FynRecordKeys& keys, FynDat
 
 // Goes through the file by the block, and looks closer where a line begins with a '-'.
 VykMsg* FynStddoc::findEnd(bool isEncrypted, bool& isTagged) {
-  constexpr std::size_t blockSize = 65536;
+  constexpr std::size_t firstSize = 4096, blockSize = 65536;  // most documents are small
   const std::uint32_t behind = file_.length() - std::min(start_, file_.length());
-  std::string block(std::min<std::size_t>(blockSize, behind), '\0');
+  std::string block(std::min<std::size_t>(firstSize, behind), '\0');
   length_ = behind;
   char before = '\n';
   for (std::uint32_t at = 0; at < behind;) {
@@ -98,6 +98,7 @@ VykMsg* FynStddoc::findEnd(bool isEncrypted, bool& isTagged) {
     }
     before = found == text.npos ? text.back() : '\n';
     at += static_cast<std::uint32_t>(std::min(found, got));
+    block.resize(std::min<std::size_t>(blockSize, behind));
   }
   isTagged = false;
   return nullptr;

@@ -59,9 +59,12 @@ TEST_F(StddocTest, FindsTheFields) {
 
 TEST_F(StddocTest, FindsTheDocumentsOfAFile) {
   const std::string gap(70000, 'g');
-  const std::vector<std::string> documents = {"-title-one\n-ENDDOC-\n", "-ENDDOC- \r\n",
+  const std::vector<std::string> documents = {"-title-one\n-ENDDOC-\n",
+                                              "-ENDDOC- \r\n",
                                               gap + "\n-ENDDOC-" + std::string(1000, '-') + "\n",
-                                              std::string(65530, 'x') + "\n-ENDDOC-\r", "last"};
+                                              std::string(4090, 'x') + "\n-ENDDOC-\r\n",
+                                              std::string(69626, 'x') + "\n-ENDDOC-\r",
+                                              "last"};
   std::string file;
   for (const std::string& document : documents) file += document;
   directory_.write("books.txt", file);
