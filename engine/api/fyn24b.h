@@ -342,7 +342,8 @@ int sAddIntoFileAtDB(sTRANStag* transaction, const char* container, const char* 
  * The same for files in the standard format, where a document replaces the one that has the same text in the
  * field that is marked as the key; a transaction takes each key once. The file may be one that was loaded
  * before and has changed since: what it no longer has stays until you delete it, but not where Index_Size is
- * TINY, and there documents may get new ids.
+ * TINY, and there documents may get new ids. Keys should differ in more than stop words, signs and zeros in
+ * front of a number: when such documents move, one may take the place of another.
  */
 int sAddFileByKeyDB(sTRANStag* transaction, const char* file);
 int sAddFileIntoByKeyDB(sTRANStag* transaction, const char* container, const char* source);

@@ -1,21 +1,26 @@
 // Adding documents by a key: one that is there already is replaced.
+//
+// A stored document has a key when the index has the words of that key for it, and no others. It knows
+// neither stop words nor the zeros in front of a number: those the text tells, as long as it stands at its
+// place. Where others stand there now, two keys with the same words are one.
+//
+// The smallest index doesn't know which words are those of a key. There only the text tells, and what a file
+// had that isn't found when it is read again is taken out.
 #include <algorithm>
 #include <filesystem>
 #include <functional>
-#include <iterator>
-#include <limits>
+#include <map>
 #include <optional>
 #include <ranges>
-#include <set>
 #include <string>
 #include <unordered_map>
 
 #include "documents/components/fyncontainer.h"
 #include "documents/framework/fynviewclass.h"
 #include "engine/api/documentfiles.h"
-#include "engine/fynnextword.h"
-#include "index/fynindexwords.h"
+#include "index/fynstoredremovals.h"
 #include "platform/fynhost.h"
+#include "query/evaluation/fyntermmatcher.h"
 
 namespace {
 
@@ -24,15 +29,14 @@ constexpr std::string_view keyedClass = "FynStddoc";  // the one whose documents
 // The last field that is marked as one; 0 when there is none. Where it isn't indexed nothing finds it.
 std::int32_t keyField(FynClientDatabase& database) {
   const std::span<const FynField> fields = database.fields();
-  std::int32_t number = 0;
-  for (std::size_t i = 0; i < fields.size(); ++i) {
-    if (fields[i].key) number = fields[i].indexed ? static_cast<std::int32_t>(i) + 1 : 0;
-  }
-  return number;
+  const auto last =
+      std::find_if(fields.rbegin(), fields.rend(), [](const FynField& field) { return field.key; });
+  return last != fields.rend() && last->indexed ? static_cast<std::int32_t>(fields.rend() - last) : 0;
 }
 
-// What stands in the field, in canonical form and without blanks around it.
+// What stands in the field, in canonical form and without blanks around it. Nothing where there is no text.
 std::string keyOf(FynClientDatabase& database, const FynView& document, std::int32_t field) {
+  if (!document) return {};
   const FynView view =
       FynViewClass::CreateViewOn(&database.handler(), FynVykRecordMixin::PROTOCOL, "FYN_ASCII_POL", document);
   auto* record = view.as<FynVykRecordMixin>();
@@ -42,21 +46,23 @@ std::string keyOf(FynClientDatabase& database, const FynView& document, std::int
     key.put(piece.view());
   key.position(0);
   if (!FynSucceeds([&] { return database.languageSystem().canonize(key); })) return {};
-  constexpr std::string_view blanks = " \t\r\n";
-  const std::string_view text = key.view();
-  const std::size_t begin = text.find_first_not_of(blanks);
-  return begin == text.npos ? std::string()
-                            : std::string(text.substr(begin, text.find_last_not_of(blanks) + 1 - begin));
+  key.strip(VykString::both);
+  return std::string(key.view());
+}
+
+// Makes a query look for just its words, and for none with the same stems.
+void takeWords(FynQueryExpression& query, std::vector<std::string>& words) {
+  if (!query.text.empty()) {
+    query.kind = FynQueryExpression::word;
+    words.push_back(query.text);
+  }
+  for (FynQueryExpression& part : query.parts) takeWords(part, words);
 }
 
 class KeyedDocuments {
  public:
   KeyedDocuments(FynClientDatabase& database, std::string_view file, std::uint32_t start)
-      : database_(database),
-        file_(file),
-        path_(FynContainer::resolve(database, file)),
-        start_(start),
-        field_(keyField(database)) {}
+      : database_(database), file_(file), start_(start), field_(keyField(database)) {}
 
   // From the start up to there.
   int add(std::uint32_t end) {
@@ -71,238 +77,221 @@ class KeyedDocuments {
       database_.handler().internal(194, keyedClass);
       return 0;
     }
-    const int result =
-        FynAddDocuments(database_, file_, keys, end,
-                        [this](const FynView& reader, std::uint32_t at) { return addOne(reader, at); });
-    return result == 1 && !knowsFields_ ? removeRest() : result;
+    // All keys are looked for before a document is stored: one way through the dictionary tells them apart.
+    const auto forEach = [&](auto use) {
+      keys.setRecNumbers({start_, 0});
+      return FynAddDocuments(database_, file_, keys, end, std::bind_front(use, this));
+    };
+    int result = forEach(&KeyedDocuments::find);
+    if (result == 1 && knowsFields_ && !FynSucceeds([this] { return compareLengths(); })) result = 0;
+    if (result == 1) result = forEach(&KeyedDocuments::store);
+    return result == 1 && !knowsFields_ && start_ == 0 ? removeRest() : result;
   }
 
  private:
-  // A document, and the key that its text has now.
-  struct Stored {
+  using Documents = std::vector<std::int32_t>;
+  using Words = std::vector<std::string>;  // as the index has them
+  struct Key {
+    Words words;
+    Documents found;
+  };
+  // A stored document with the words of a key. Its doubt is 0 where its text says that it has the key, and
+  // grows by the chance that others stand at its place: 1 for such a text in a file that is read again, 2 for
+  // any other one there, and 3 for one elsewhere.
+  struct Candidate {
+    int doubt;
     std::int32_t docid;
-    std::string key;
-    bool isReadAgain;  // with its file: it may have had another key when it was indexed
+    auto operator<=>(const Candidate&) const = default;
   };
 
-  std::int32_t addOne(const FynView& reader, std::uint32_t at) {
-    const std::string key = keyOf(database_, reader, field_);
-    std::vector<Stored> same;
-    if (!find(key, same)) {
-      database_.handler().internal(191, name(), file_, at);
-      return 0;
+  std::int32_t find(const FynView& reader, std::uint32_t at) {
+    const std::string text = keyOf(database_, reader, field_);
+    Key& key = keys_[text] = {};
+    const bool isKey = !text.empty() && text.find(quote_) == text.npos;
+    if (isKey && FynSucceeds([&] { return search(text, key); })) return 1;
+    database_.handler().internal(191, fieldName(), file_, at);
+    return 0;
+  }
+
+  // Leaves the documents whose keys have no further words. That takes a way through the dictionary, but not
+  // for a key that is where the only document with its words was: then it is believed to be that one.
+  VykMsg* compareLengths() {
+    std::unordered_map<std::int32_t, std::size_t> lengths;
+    for (const auto& [text, key] : keys_) {
+      if (key.found.size() == 1 && keyOf(database_, textOf(key.found[0]), field_) == text) continue;
+      for (const std::int32_t docid : key.found) lengths[docid] = 0;
     }
+    if (lengths.empty()) return nullptr;
+    const auto documents = std::views::keys(lengths);
+    FynStoredRemovals stored(database_.index(), nullptr, {}, {documents.begin(), documents.end()});
+    VykMsg* cause = nullptr;
+    while (!(cause = stored.nextWord()) && !stored.key().empty()) {
+      const bool isWord = stored.key() > FynInvFile::listKey(255);
+      const posting* found = nullptr;
+      while (!(cause = stored.next(found)) && found) lengths[found->doc] += isWord && found->field == field_;
+      if (cause) break;
+    }
+    for (auto& [text, key] : keys_) {
+      std::erase_if(key.found, [&](std::int32_t docid) {
+        return lengths.contains(docid) && lengths[docid] != key.words.size();
+      });
+    }
+    return cause;
+  }
+
+  std::int32_t store(const FynView& reader, std::uint32_t at) {
+    const std::string text = keyOf(database_, reader, field_);
+    const Key& key = keys_[text];
+    std::vector<Candidate> found;
+    for (const std::int32_t docid : key.found) {
+      if (database_.locations().isTouched(docid)) continue;
+      const bool isHere = start_ == 0 && isThisFile(FynRecordKeys::nameIn(placeOf(docid).cntnr()));
+      const FynView document = textOf(docid);
+      const std::string now = keyOf(database_, document, field_);
+      // A text elsewhere may tell another key with the same words.
+      if (now == text) {
+        found.push_back({isHere, docid});
+      } else if (knowsFields_ && (isHere || !hasWords(now, key.words) || !isAtItsPlace(document))) {
+        found.push_back({3 - isHere, docid});
+      }
+    }
+    std::ranges::sort(found);
     // Searches don't see yet what this transaction has added.
-    if (same.size() > 1 || database_.session.newKeys.contains(key)) {
-      database_.handler().internal(187, key, name(), file_);
+    if ((found.size() > 1 && found[1].doubt == 0) || database_.session.newKeys.contains(text)) {
+      database_.handler().internal(187, text, fieldName(), file_);
       return 0;
     }
     std::int32_t result = 0;
-    if (same.empty()) {
+    if (found.empty()) {
       result = database_.indexRecord(reader, 0);
       if (result < 1) database_.handler().internal(184, file_, at);
     } else {
-      result = replace(same[0].docid, reader, at, same[0].isReadAgain || same[0].key != key);
+      result = replace(found.front(), reader, at);
     }
-    if (result > 0) database_.session.newKeys.insert(key);
+    if (result > 0) database_.session.newKeys.insert(text);
     return result;
   }
 
-  // The smallest index can't tell which key a text had before it changed, and so may not have found it. Then
-  // the same document was added anew, or has left the file.
-  int removeRest() {
-    std::vector<std::int32_t> documents;
-    if (!findStored(documents)) return -1;
-    for (const std::int32_t docid : documents) {
-      if (database_.locations().isTouched(docid) || !isReadAgain(docid)) continue;
-      if (database_.deindexRecord({}, docid) != 1) return -1;
-    }
-    return 1;
-  }
-
-  // What the database has of the file; false when that can't be told.
-  bool findStored(std::vector<std::int32_t>& documents) {
-    std::vector<std::uint32_t> files;
-    for (const std::string& name : names_) {
-      if (!database_.locations().containers().lookupPadded(name, files)) return false;
-    }
-    for (const std::uint32_t file : files) {
-      std::ranges::copy(database_.locations().documentsIn(file), std::back_inserter(documents));
-    }
-    return true;
-  }
-
-  std::int32_t replace(std::int32_t docid, const FynView& reader, std::uint32_t at, bool isEdited) {
-    const FynView before = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
+  std::int32_t replace(const Candidate& old, const FynView& reader, std::uint32_t at) {
+    const FynView before = textOf(old.docid);
     if (!before) {
-      const FynRecordKeys keys = keysOf(docid);
-      database_.handler().internal(185, docid, FynRecordKeys::nameIn(keys.app()),
-                                   FynRecordKeys::nameIn(keys.cntnr()));
+      const FynRecordKeys place = placeOf(old.docid);
+      database_.handler().internal(185, old.docid, FynRecordKeys::nameIn(place.app()),
+                                   FynRecordKeys::nameIn(place.cntnr()));
       return 0;
     }
-    const std::int32_t result = database_.reindexRecord(before, reader, docid, isEdited);
+    const std::int32_t result = database_.reindexRecord(before, reader, old.docid, old.doubt > 0);
     if (result < 1) database_.handler().internal(186, result, file_, at);
     return result;
   }
 
-  FynRecordKeys keysOf(std::int32_t docid) {
+  int removeRest() {
+    std::vector<std::uint32_t> containers;
+    for (const auto& [name, isThis] : names_) {
+      if (isThis && !database_.locations().containers().lookupPadded(name, containers)) return -1;
+    }
+    for (const std::uint32_t container : containers) {
+      for (const std::int32_t docid : database_.locations().documentsIn(container)) {
+        if (!database_.locations().isTouched(docid) && database_.deindexRecord({}, docid) != 1) return -1;
+      }
+    }
+    return 1;
+  }
+
+  // Documents may have been added under another name of it.
+  bool isThisFile(std::string_view name) {
+    const auto [known, isNew] = names_.try_emplace(std::string(name));
+    const auto pathOf = [this](std::string_view of) { return FynContainer::resolve(database_, of); };
+    std::error_code none;
+    if (isNew) known->second = std::filesystem::equivalent(pathOf(name).view(), pathOf(file_).view(), none);
+    return known->second;
+  }
+
+  // What stands at its place now.
+  FynView textOf(std::int32_t docid) {
+    return database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
+  }
+
+  FynRecordKeys placeOf(std::int32_t docid) {
     FynRecordKeys keys(&database_.handler());
     database_.locations().find(docid, keys);
     return keys;
   }
 
-  // Whether the file of a document is being read again: its text may have changed since it was indexed.
-  bool isReadAgain(std::int32_t docid) {
-    const FynRecordKeys keys = keysOf(docid);
-    const VykString its = FynContainer::resolve(database_, keys.cntnr());
-    std::error_code none;
-    return keys.recNumber(0) >= start_ && std::filesystem::equivalent(its.view(), path_.view(), none);
+  // Whether some document begins where it did, behind the end of another. Nobody can tell that of other
+  // formats, and where the file is away.
+  bool isAtItsPlace(const FynView& document) {
+    FynRecordKeys place(&database_.handler());
+    if (document) document.as<FynRecordMixin>()->getStorageKeys(place);
+    const std::uint32_t start = place.recNumber(0);
+    if (FynRecordKeys::nameIn(place.recordClass()) != keyedClass || start == 0) return true;
+    // No document is shorter than that.
+    const auto before = std::min(start, static_cast<std::uint32_t>(FynSystemString(endTagLine).length()) + 4);
+    place.setRecNumbers({start - before, 0});
+    const FynView end = database_.openReader(place, 0);
+    return end && end.as<FynRecordMixin>()->getStorageKeys(place) && place.recNumber(1) == before;
   }
 
-  // Those of the index, which has no stop words.
-  bool wordsOf(std::string_view key, std::multiset<std::string>& words) {
-    std::string word;
-    for (std::size_t position = 0; position < key.size();) {
-      const auto next = [&] {
-        return FynNextWord(database_.languageSystem(), key, position, database_.searcher().scanFlags(), word);
-      };
-      if (!FynSucceeds(next)) return false;
-      for (const auto part : std::views::split(word, '\0')) {
-        if (!part.empty()) words.emplace(part.begin(), part.end());
-      }
-    }
-    return true;
+  VykMsg* readWords(const std::string& text, FynQueryExpression& query, Words& words) {
+    FynSearcher& searcher = database_.searcher();
+    if (VykMsg* cause = searcher.readQuery(quote_ + text + quote_, FynQueryParser::searching, query))
+      return cause;
+    takeWords(query, words);
+    if (FynMemoryIndexer::knowsPlaces(database_.schema().indexSize())) return nullptr;
+    // Without places a field has each word once, and there are no phrases.
+    std::ranges::sort(words);
+    words.erase(std::unique(words.begin(), words.end()), words.end());
+    if (query.kind == FynQueryExpression::chain) query.kind = FynQueryExpression::all;
+    return nullptr;
   }
 
-  // Of all these documents in one way through the dictionary. Lists that can't have any of them are not read.
-  VykMsg* readKeyLengths(std::vector<std::int32_t> documents) {
-    std::erase_if(documents, [this](std::int32_t docid) { return !keyLengths_.try_emplace(docid).second; });
-    if (documents.empty()) return nullptr;
-    std::ranges::sort(documents, std::greater<>());
-    const FynFieldSet field = FynFieldSet().set(static_cast<std::size_t>(field_));
-    FynIndexWords words(database_.index());
-    VykMsg* cause = words.next();
-    for (; !cause && !words.key().empty(); cause = words.next()) {
-      std::unique_ptr<FynPostingList> list;
-      if ((cause = database_.index().postings(words.value(), nullptr, list))) break;
-      auto wanted = std::ranges::lower_bound(documents, list->value().first.doc, std::greater<>());
-      while (wanted != documents.end() && *wanted >= list->value().last.doc) {
-        if ((cause = list->seek(*wanted))) return cause;
-        const std::int32_t docid = list->document();
-        // Those between them have no such word.
-        const auto most = std::min<std::ptrdiff_t>(*wanted - docid, documents.end() - wanted);
-        wanted = std::lower_bound(wanted, wanted + most, docid, std::greater<>());
-        if (wanted == documents.end() || *wanted != docid) continue;
-        std::int32_t count = 0;
-        if ((cause = list->count(field, std::numeric_limits<std::int32_t>::max(), count))) return cause;
-        if (count > 0) keyLengths_[docid] += count;
-        ++wanted;
-      }
-    }
-    return cause;
-  }
-
-  void read(std::int32_t docid, std::vector<Stored>& documents) {
-    if (database_.locations().isTouched(docid)) return;
-    const FynView document = database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
-    documents.push_back(
-        {docid, document ? keyOf(database_, document, field_) : std::string(), isReadAgain(docid)});
-    if (documents.back().isReadAgain) names_.emplace(FynRecordKeys::nameIn(keysOf(docid).cntnr()));
+  bool hasWords(const std::string& text, const Words& words) {
+    FynQueryExpression query;
+    Words its;
+    return !VykResultCode(readWords(text, query, its)) && its == words;
   }
 
   // The documents whose keys have these words, with others or without.
-  bool findWords(const std::string& key, std::vector<Stored>& found) {
-    const VykString quote = FynSystemString(phraseLine);
+  VykMsg* search(const std::string& text, Key& key) {
     FynQueryExpression query;
-    FynDynArrayPointer hits;
-    const std::string text = std::string(quote.view()) + key + std::string(quote.view());
-    if (!FynSucceeds([&] { return database_.searcher().readQuery(text, FynQueryParser::searching, query); }))
-      return false;
-    if (query.kind == FynQueryExpression::ignored || query.kind == FynQueryExpression::nothing) return false;
-    // Without places there are no phrases. Which document it is shows in the text.
-    const bool knowsPlaces = FynMemoryIndexer::knowsPlaces(database_.schema().indexSize());
-    if (!knowsPlaces && query.kind == FynQueryExpression::chain) query.kind = FynQueryExpression::all;
+    if (VykMsg* cause = readWords(text, query, key.words)) return cause;
+    if (key.words.empty() && wordless_) {
+      key.found = *wordless_;
+      return nullptr;
+    }
+    if (key.words.empty()) {
+      // As "The Who": all others have some word.
+      const FynKeyRangeMatcher::Bound none;
+      query = FynQueryExpression(FynQueryExpression::without);
+      query.parts.emplace_back(FynQueryExpression::everything);
+      if (knowsFields_)
+        query.parts.emplace_back(FynQueryExpression::words).matcher =
+            std::make_shared<FynKeyRangeMatcher>(database_.languageSystem(), none, none);
+    }
     query.setFields(FynFieldSet().set(knowsFields_ ? static_cast<std::size_t>(field_) : 1));
     // Nobody stops this search: what it doesn't find would be added a second time.
-    if (!FynSucceeds([&] { return database_.searcher().collect(query, FynInterrupt(), hits); })) return false;
+    FynDynArrayPointer hits;
+    if (VykMsg* cause = database_.searcher().collect(query, FynInterrupt(), hits)) return cause;
     FynDynArrayReader reader(*hits);
     while (const auto* hit = static_cast<const FynHit*>(reader.next())) {
-      read(static_cast<std::int32_t>(hit->document), found);
+      key.found.push_back(static_cast<std::int32_t>(hit->document));
     }
-    return true;
+    if (key.words.empty()) wordless_ = key.found;
+    return nullptr;
   }
 
-  // Those whose keys have no words, such as "The Who": no search finds them.
-  bool findWordless(std::vector<Stored>& found) {
-    FynLocations& all = database_.locations();
-    if (!wordless_) {
-      std::vector<std::int32_t> documents;
-      for (std::int32_t docid = all.first(); docid > 0; docid = docid < all.last() ? all.step(docid, 1) : 0) {
-        documents.push_back(docid);
-      }
-      if (knowsFields_ && !FynSucceeds([&] { return readKeyLengths(documents); })) return false;
-      wordless_.emplace();
-      for (const std::int32_t docid : documents) {
-        if (!knowsFields_ || keyLengths_[docid] == 0) read(docid, *wordless_);
-      }
-      // Nobody can tell whether the others have a key at all.
-      std::erase_if(*wordless_,
-                    [](const Stored& stored) { return stored.key.empty() && !stored.isReadAgain; });
-    }
-    std::ranges::copy_if(*wordless_, std::back_inserter(found),
-                         [&all](const Stored& stored) { return !all.isTouched(stored.docid); });
-    return true;
-  }
-
-  // The documents with that key; false when it can't be looked for.
-  bool find(const std::string& key, std::vector<Stored>& found) {
-    std::multiset<std::string> words;
-    if (key.empty() || key.find(FynSystemString(phraseLine).view()) != key.npos) return false;
-    if (!wordsOf(key, words)) return false;
-    if (!(words.empty() ? findWordless(found) : findWords(key, found))) return false;
-    // Which one it is shows in the text. Where that has changed, or may have, only the index knows.
-    const auto isOther = [&key](const Stored& stored) { return stored.key != key; };
-    const auto isEdited = [&](const Stored& stored) {
-      std::multiset<std::string> now;
-      return stored.isReadAgain || !wordsOf(stored.key, now) || !std::ranges::includes(now, words);
-    };
-    std::erase_if(
-        found, [&](const Stored& stored) { return isOther(stored) && !(knowsFields_ && isEdited(stored)); });
-    const bool isOne = found.size() == 1 && !isOther(found[0]);
-    if (isOne || !knowsFields_ || std::ranges::none_of(found, isEdited)) return true;
-    std::vector<std::int32_t> documents;
-    const auto isKnown = [this](const Stored& stored) { return keyLengths_.contains(stored.docid); };
-    // The keys of all others in the file will be asked for, too.
-    if (start_ == 0 && !std::ranges::all_of(found, isKnown)) findStored(documents);
-    for (const Stored& stored : found) documents.push_back(stored.docid);
-    if (!FynSucceeds([&] { return readKeyLengths(std::move(documents)); })) return false;
-    std::erase_if(found,
-                  [&](const Stored& stored) { return keyLengths_[stored.docid] != std::ssize(words); });
-    // A stop word makes no difference there. Surest is a text with the key where no file is read again, then
-    // one where it is, and then any that is read again.
-    const auto doubtOf = [&isOther](const Stored& stored) {
-      return isOther(stored) ? 3 - stored.isReadAgain : int{stored.isReadAgain};
-    };
-    if (found.size() > 1 && std::ranges::count(found, 0, doubtOf) < 2) {
-      found = {*std::ranges::min_element(
-          found, {}, [&](const Stored& stored) { return std::pair(doubtOf(stored), stored.docid); })};
-    }
-    return true;
-  }
-
-  const VykString& name() { return database_.fields()[static_cast<std::size_t>(field_) - 1].name; }
+  const VykString& fieldName() { return database_.fields()[static_cast<std::size_t>(field_) - 1].name; }
 
   FynClientDatabase& database_;
   std::string_view file_;
-  std::set<std::string> names_{std::string(file_)};  // those that the database is known to have for it
-  VykString path_;                                   // by which the system knows it
   std::uint32_t start_;
   std::int32_t field_;
-  // The smallest index doesn't know in which field a word stands.
   const bool knowsFields_ = database_.schema().indexSize() != FynMemoryIndexer::tiny;
-  // These are read when they are needed.
-  std::unordered_map<std::int32_t, std::int32_t> keyLengths_;  // in words
-  std::optional<std::vector<Stored>> wordless_;                // the documents without
+  const std::string quote_{FynSystemString(phraseLine).view()};
+  std::unordered_map<std::string, Key> keys_;  // of the file
+  std::optional<Documents> wordless_;          // those without a word in their keys
+  // Of the files with documents that were found, and whether it is this one.
+  std::map<std::string, bool> names_{{std::string(file_), true}};
 };
 
 }  // namespace

@@ -1,7 +1,11 @@
 // Files that are exported again and again, and loaded by the keys of their documents.
+#include <algorithm>
 #include <ctime>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -39,10 +43,13 @@ TEST_F(KeyedDocuments, KeepTheirIdsWhenTheirFileIsWrittenAnew) {
     ASSERT_EQ(load(sea, "./one.txt"), 1) << messages();
     write("one.txt", document("12", "an eagle and more") + document("7", "finch") + document("13", "heron"));
     ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+    write("one.txt", document("12", "an egret and more") + document("7", "finch") + document("13", "heron"));
+    ASSERT_EQ(load(sea, "./one.txt"), 1) << messages();
     EXPECT_EQ(sNumDLDB(sea), 3);
-    for (const char* gone : {"whale", "shark", "squid", "raven"}) EXPECT_EQ(find(sea, gone), "") << gone;
+    for (const char* gone : {"whale", "shark", "squid", "raven", "eagle"})
+      EXPECT_EQ(find(sea, gone), "") << gone;
     EXPECT_EQ(find(sea, "finch"), "1 ");
-    EXPECT_EQ(find(sea, "eagle"), "2 ");
+    EXPECT_EQ(find(sea, "egret"), "2 ");
     EXPECT_EQ(find(sea, "heron"), "3 ");
   }
 }
@@ -58,6 +65,70 @@ TEST_F(KeyedDocuments, KeepTheirIdsInAnotherFile) {
   EXPECT_EQ(sNumDLDB(sea), 3);
   EXPECT_EQ(find(sea, "finch") + find(sea, "eagle") + find(sea, "squid"), "1 2 3 ");
   EXPECT_EQ(find(sea, "whale or shark"), "");
+}
+
+// As an export by night leaves them.
+TEST_F(KeyedDocuments, MoveBetweenFilesThatWereAllWrittenAnew) {
+  for (const std::string size : {"Full", "FieldOnly"}) {
+    SCOPED_TRACE(size);
+    sDatabase* sea = make(size, "number (DSK)\ntext (DS)\nIndex_Size = " + size + "\n");
+    write("one.txt", document("Moby", "whale") + document("Old Moby Dick", "shark"));
+    write("two.txt", document("12", "squid") + document("13", "heron"));
+    for (const char* file : {"one.txt", "two.txt"}) ASSERT_EQ(load(sea, file), 1) << messages();
+    // At the place of one stands a key with its word, and at that of the other one the end of a line.
+    write("one.txt", document("Old Moby Dick", "shark") + document("13", "robin"));
+    write("two.txt", document("12", "squids!") + document("13", "heron") + document("Moby", "finch"));
+    for (const char* file : {"one.txt", "two.txt"}) ASSERT_EQ(load(sea, file), 1) << messages();
+    EXPECT_EQ(sNumDLDB(sea), 4);
+    EXPECT_EQ(find(sea, "finch") + find(sea, "shark") + find(sea, "squids") + find(sea, "heron"), "1 2 3 4 ");
+    EXPECT_EQ(find(sea, "whale or robin"), "");
+  }
+}
+
+// An application that deletes what has left the file, by the id that it knows, would take out a new document.
+TEST_F(KeyedDocuments, LeaveTheIdsOfThoseThatAreGone) {
+  sDatabase* sea = make("sea", "number (DSK)\ntext (DS)\n");
+  write("one.txt", document("4711-B", "whale") + document("13", "shark"));
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  write("one.txt", document("13", "shark") + document("4711", "finch"));
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  EXPECT_EQ(find(sea, "whale") + find(sea, "shark") + find(sea, "finch"), "1 2 3 ");
+}
+
+// Night after night each key stands in one file or the other, or in none, with its old text or a new one. All
+// are there from the first night on: a new one is taken for another at whose place it stands, if that has its
+// words.
+TEST_F(KeyedDocuments, StandOnceWhateverAnExportDoes) {
+  std::vector<std::string> keys = {
+      "Moby", "Moby Dick", "Old Moby Dick", "4711",           "4711-B",
+      "B-12", "12",        "12 13",         "The Lighthouse", "New York, New York"};
+  std::mt19937 random(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
+  for (const std::string size : {"Full", "Standard", "FieldOnly"}) {
+    SCOPED_TRACE(size);
+    sDatabase* sea = make(size, "number (DSK)\ntext (DS)\nIndex_Size = " + size + "\n");
+    std::map<std::string, std::string> texts, ids;
+    for (int night = 100; night < 130; ++night) {
+      std::string files[3];
+      std::set<std::string> exported;
+      std::ranges::shuffle(keys, random);
+      for (std::size_t i = 0; i < keys.size(); ++i) {
+        std::string& text = texts[keys[i]];
+        if (text.empty() || random() % 2 == 0) text = "bird" + std::to_string(night) + std::to_string(i);
+        const std::size_t file = i < 2 || night == 100 ? i % 2 : random() % 3;
+        files[file] += document(keys[i], text);
+        if (file < 2) exported.insert(keys[i]);
+      }
+      write("one.txt", files[0]);
+      write("two.txt", files[1]);
+      for (const char* file : {random() % 2 == 0 ? "one.txt" : "./one.txt", "two.txt"})
+        ASSERT_EQ(load(sea, file), 1) << messages();
+      for (const std::string& key : exported) {
+        const std::string found = find(sea, texts[key].c_str());
+        ASSERT_EQ(found, ids.try_emplace(key, found).first->second) << key << " in night " << night;
+      }
+      ASSERT_EQ(sNumDLDB(sea), std::ssize(ids)) << "in night " << night;
+    }
+  }
 }
 
 // Which doesn't know in what field a word stands.
@@ -107,12 +178,27 @@ TEST_F(KeyedDocuments, MayHaveKeysThatIndexesTakeApartOrStem) {
   for (const char* settings : {"Index_Size = FieldOnly", "Index_Size = Tiny", "STEMMING = Y"}) {
     SCOPED_TRACE(settings);
     sDatabase* sea = make(settings, std::string("text (DS)\nnumber (DSK)\n") + settings + "\n");
-    write("one.txt",
-          document("Moby Dick", "whale") + document("Dick Moby", "shark") + document("90s", "squid"));
-    for (int i = 0; i < 2; ++i) ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
-    EXPECT_EQ(sNumDLDB(sea), 3);
+    const std::string others =
+        document("Moby Dick", "whale") + document("Dick Moby", "shark") + document("90s", "squid");
+    write("one.txt", others + document("New York, New York", "gull"));
+    ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+    write("one.txt", others + document("12", "heron") + document("New York, New York", "gulls"));
+    ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+    EXPECT_EQ(sNumDLDB(sea), 5);
     EXPECT_EQ(find(sea, "90s"), "3 ");
   }
+}
+
+// A search for one number finds the other.
+TEST_F(KeyedDocuments, MayHaveNumbersThatDifferInZerosOnly) {
+  sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
+  write("one.txt", document("7", "whale") + document("B-12", "shark"));
+  write("two.txt", document("007", "squid") + document("B-012", "ray"));
+  for (const char* file : {"one.txt", "two.txt", "one.txt"}) {
+    ASSERT_EQ(load(sea, file), 1) << messages();
+  }
+  EXPECT_EQ(sNumDLDB(sea), 4);
+  for (const char* text : {"whale", "shark", "squid", "ray"}) EXPECT_NE(find(sea, text), "") << text;
 }
 
 // No search finds them.
@@ -188,6 +274,23 @@ TEST_F(KeyedDocuments, JoinAContainer) {
   EXPECT_EQ(transaction->state, 2) << "the first of the two was added";
   EXPECT_EQ(sAbortTransDB(transaction), 1);
   EXPECT_EQ(directory_.read("all.txt"), container);
+}
+
+// Where the old document stood, another one ends and the new one begins.
+TEST_F(KeyedDocuments, ReplaceWhatEndedInsideAContainer) {
+  sDatabase* sea = make("sea", "number (DSK)\ntext (DS)\n");
+  write("one.txt", document("12", "shark") + document("7", "whale"));
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  write("one.txt", document("12", "sharks."));
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  write("more.txt", document("7", "finch"));
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  ASSERT_EQ(sAddFileIntoByKeyDB(transaction, "one.txt", "more.txt"), 1) << messages();
+  ASSERT_EQ(sProcessTransDB(transaction) * sCommitTransDB(transaction, nullptr), 1) << messages();
+  EXPECT_EQ(sNumDLDB(sea), 2);
+  EXPECT_EQ(find(sea, "finch"), "2 ");
+  EXPECT_EQ(find(sea, "whale"), "");
 }
 
 TEST_F(KeyedDocuments, AreNotAddedTwice) {
