@@ -94,14 +94,14 @@ class ThesaurusForAll : public ApiDatabaseTest {
 };
 
 TEST_F(ThesaurusForAll, StandsForOneWordAlsoInPhrases) {
-  write("words", "whale\twhale or orca\n");
+  write("words", "whale\twhale or orca\nnot\tnever\n");
   sDatabase* sea = make("sea", "text (DS)\nthesaurus = sea words\n");
   for (const char* text : {"a white orca", "a white whale", "a white ship", "an orca"}) write(text, text);
   add(sea, {"a white orca", "a white whale", "a white ship", "an orca"});
   for (const char* query : {"white whale", "\"white whale\"", "white adj whale", "white whale @any"}) {
     EXPECT_EQ(find(sea, query), "1 2") << query;
   }
-  EXPECT_EQ(find(sea, "not whale"), "3");
+  EXPECT_EQ(find(sea, "not whale"), "3") << "neither has an operator";
   EXPECT_EQ(find(sea, "whale*"), "2") << "a part of a word has no synonyms";
 }
 

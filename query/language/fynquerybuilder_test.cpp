@@ -146,7 +146,7 @@ TEST_F(QueryBuilder, StemsWhereTheQueryOrTheDatabaseAsks) {
 TEST_F(QueryBuilder, MakesSomethingOfEverything) {
   expect({{"", "nothing"},
           {")", "nothing"},
-          {"and", "nothing"},
+          {"and", "-"},
           {"cat or", "CAT"},
           {"or cat and", "CAT"},
           {"cat and or dog", "all(CAT DOG)"},

@@ -1,6 +1,7 @@
 #include "query/language/fynqueryparser.h"
 
 #include <algorithm>
+#include <functional>
 #include <new>
 #include <utility>
 
@@ -63,6 +64,11 @@ bool isNameCharacter(char c) {
          (byte >= 'a' && byte <= 'z') || FynCharMap::isLetter(byte);
 }
 
+// In "john@title.com", "author = a*" and "cache_size = 5" no field is named.
+bool isPartOfWord(const FynQueryToken& token) {
+  return token.isJoint() || token.isMark() || isNameCharacter(token.text.back());
+}
+
 bool isBlank(char c) {
   return static_cast<unsigned char>(c) <= ' ' || c == '\xA0';
 }
@@ -71,6 +77,17 @@ bool isBlank(char c) {
 bool isCut(const FynQueryToken& token) {
   if (token.kind != fynSeparator) return toggles(token.code);
   return token.isBlank() || token.isGroup() || token.code == fynBegin || token.code == fynEnd;
+}
+
+// Whether a field should stand behind these tokens.
+bool asksForField(std::span<const FynQueryToken> tokens) {
+  const auto isBlank = std::mem_fn(&FynQueryToken::isBlank);
+  const auto sign = std::find_if_not(tokens.rbegin(), tokens.rend(), isBlank);
+  if (sign == tokens.rend() || !sign->expectsField()) return false;
+  if (sign->code != fynLess || sign != tokens.rbegin()) return true;
+  // "<a" begins a tag, but "1850 <date" compares.
+  const auto left = std::find_if_not(sign + 1, tokens.rend(), isBlank);
+  return left != tokens.rend() && left->kind == fynNumber;
 }
 
 }  // namespace
@@ -177,10 +194,11 @@ void FynQueryParser::split(std::string_view text, Tokens& tokens) const {
   }
 }
 
-VykMsg* FynQueryParser::findOperators(std::string_view text, Mode mode, bool& quoted, Tokens& tokens) const {
+VykMsg* FynQueryParser::findOperators(std::string_view text, Mode mode, Tokens& tokens) const {
   Tokens parts;
   if (VykMsg* message = scan(text, mode, parts)) return message;
   tokens.reserve(parts.size());
+  bool quoted = false;
   const auto isWordAt = [&](std::size_t i) { return i < parts.size() && parts[i].kind != fynSeparator; };
   for (std::size_t i = 0; i < parts.size();) {
     const Operator* found = operatorAt(parts, i);
@@ -208,51 +226,34 @@ VykMsg* FynQueryParser::findOperators(std::string_view text, Mode mode, bool& qu
   return nullptr;
 }
 
-VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, bool& quoted, Tokens& result) {
+VykMsg* FynQueryParser::parse(std::string_view text, Mode mode, Tokens& result) {
   if (fieldChanges_ != schema_.fieldChanges()) loadFieldNames();
   Tokens tokens;
-  if (VykMsg* message = findOperators(text, mode, quoted, tokens)) return message;
-  std::size_t last = 0;
+  if (VykMsg* message = findOperators(text, mode, tokens)) return message;
+  std::size_t last = 0;  // where the run before begins, or behind it if it is text
   for (auto begin = tokens.begin(); begin != tokens.end();) {
     const auto end = std::find_if(begin, tokens.end(), isCut);
-    if (VykMsg* message = addRun({begin, end}, mode, last, result)) return message;
+    const Part run(begin, end);
+    nameFields(run);
+    const std::size_t length = FynExpressionLength(run);
+    const std::size_t before = std::exchange(last, result.size());
+    for (FynQueryToken& token : run.first(length)) {
+      if (run.size() > 1 && token.isSpelled()) token.code = token.kind;  // not*ed
+      result.push_back(std::move(token));
+    }
+    nameFields(Part(result).subspan(before));  // "year > 1850"
+    if (length < run.size()) {
+      if (VykMsg* message = addText(run.subspan(length), mode, result)) return message;
+      last = result.size();
+    }
     begin = end;
-    if (begin == tokens.end()) break;
-    if (end->isBlank() && !result.empty() && result.back().expectsField())
-      nameFields({end + 1, tokens.end()});
-    result.push_back(std::move(*begin++));
+    if (begin != tokens.end()) result.push_back(std::move(*begin++));
   }
   // One token stands for all names in "title,author", and "**" says no more than "*".
   const auto areOne = [](const FynQueryToken& one, const FynQueryToken& other) {
     return one.code == other.code && (one.code == fynFieldName || one.code == fynPattern);
   };
   result.erase(std::unique(result.begin(), result.end(), areOne), result.end());
-  return nullptr;
-}
-
-VykMsg* FynQueryParser::addRun(Part run, Mode mode, std::size_t& last, Tokens& result) const {
-  if (run.empty()) return nullptr;
-  const bool compares = std::ranges::any_of(run, &FynQueryToken::isComparison);
-  if (compares) nameFields(run);
-  for (std::size_t i = 0; i < run.size(); ++i) {
-    // "<a" begins a tag, but "1850 <date" compares.
-    const FynQueryToken* left = i > 0 ? &run[i - 1] : last < result.size() ? &result[last] : nullptr;
-    const bool isTag = run[i].code == fynLess && !(left && left->kind == fynNumber);
-    const bool isBetween = compares && run[i].code == fynSeparator;  // whale,year>1850
-    if (isBetween || (run[i].expectsField() && !isTag)) nameFields(run.subspan(i + 1));
-  }
-  if (!FynIsExpression(run)) {
-    VykMsg* message = addText(run, mode, result);
-    last = result.size();
-    return message;
-  }
-  while (last < result.size() && result[last].code == fynSeparator) ++last;
-  if (run[0].isComparison()) nameFields(Part(result).subspan(last));
-  last = result.size();
-  for (FynQueryToken& token : run) {
-    if (run.size() > 1 && token.isSpelled()) token.code = token.kind;  // not*ed
-    result.push_back(std::move(token));
-  }
   return nullptr;
 }
 
@@ -296,25 +297,36 @@ bool FynQueryParser::findField(std::string_view name, FynFieldSet& fields) const
   return isFound;
 }
 
-void FynQueryParser::nameFields(Part tokens) const {
+std::size_t FynQueryParser::readFields(std::span<const FynQueryToken> tokens, FynFieldSet& fields) const {
   const auto consistsOf = [&](std::size_t i, auto isAllowed) {
     return i < tokens.size() && std::ranges::all_of(tokens[i].text, isAllowed);
   };
-  FynFieldSet fields;
   std::size_t end = 0;
   for (std::size_t i = 0;;) {
     std::string name;
     while (name.size() <= longestFieldName_ && consistsOf(i, isNameCharacter)) name += tokens[i++].text;
-    // In "john@title.com" and "author = a*" there is none.
-    const bool goesOn = i < tokens.size() && (tokens[i].isJoint() || tokens[i].isMark());
-    if (name.empty() || goesOn || !findField(name, fields)) break;
+    const bool goesOn = i < tokens.size() && isPartOfWord(tokens[i]);
+    if (name.empty() || goesOn || !findField(name, fields)) return end;
     end = i;
     while (consistsOf(i, [](char c) { return c == ','; })) ++i;
   }
-  for (FynQueryToken& token : tokens.first(end)) {
-    token.code = fynFieldName;
-    token.kind = fynSeparator;  // marks and synonyms are for words
-    token.fields = fields;
+}
+
+void FynQueryParser::nameFields(Part tokens) const {
+  const auto isSolid = [](const FynQueryToken& token) { return token.code != fynSeparator; };
+  for (std::size_t i = 0; i < tokens.size(); ++i) {
+    if (i > 0 && isPartOfWord(tokens[i - 1])) continue;
+    FynFieldSet fields;
+    const Part names = tokens.subspan(i, readFields(tokens.subspan(i), fields));
+    if (names.empty()) continue;
+    const bool isAsked = asksForField(tokens.first(i));
+    i += names.size();
+    const auto next = std::ranges::find_if(tokens.subspan(i), isSolid);
+    if (!isAsked && (next == tokens.end() || !next->isComparison())) continue;
+    for (FynQueryToken& name : names) {
+      name.code = fynFieldName;
+      name.fields = fields;
+    }
   }
 }
 

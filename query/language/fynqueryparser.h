@@ -29,9 +29,8 @@ class FynQueryParser {
   // Both must outlive the parser.
   FynQueryParser(FynLanguageSystem& languageSystem, const FynSchema_Db& schema);
 
-  // Appends the tokens of a text with the operators and the names of fields in it. `quoted` says whether the
-  // text begins inside a phrase, and then whether it ends in one: there no word is an operator.
-  VykMsg* parse(std::string_view text, Mode mode, bool& quoted, Tokens& result);
+  // The tokens of a text with the operators and the names of fields in it.
+  VykMsg* parse(std::string_view text, Mode mode, Tokens& result);
 
   // What a parenthesis begins: a group with the operator and the stemming that the database asks for.
   std::int32_t groupCode() const;
@@ -54,16 +53,16 @@ class FynQueryParser {
   // Takes delimiters apart: each that operators consist of, others, and " " for any blanks.
   void split(std::string_view text, Tokens& tokens) const;
   // The text with its operators as single tokens, and with the numbers that these take.
-  VykMsg* findOperators(std::string_view text, Mode mode, bool& quoted, Tokens& tokens) const;
-  // Appends a run. `last` is where the one before it begins, if that may name a field.
-  VykMsg* addRun(Part run, Mode mode, std::size_t& last, Tokens& result) const;
+  VykMsg* findOperators(std::string_view text, Mode mode, Tokens& tokens) const;
   VykMsg* addText(Part run, Mode mode, Tokens& result) const;
 
   // The operator that begins at this place, or null.
   const Operator* operatorAt(const Tokens& tokens, std::size_t at) const;
   void loadFieldNames();
   bool findField(std::string_view name, FynFieldSet& fields) const;
-  // Marks the names of fields with which the tokens begin, if they do.
+  // Returns how many tokens at the beginning name fields.
+  std::size_t readFields(std::span<const FynQueryToken> tokens, FynFieldSet& fields) const;
+  // Marks the names of fields that stand where an operator asks for them.
   void nameFields(Part tokens) const;
 
   FynLanguageSystem& languageSystem_;

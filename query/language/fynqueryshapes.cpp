@@ -29,6 +29,7 @@ constexpr std::uint64_t refers = set({fynLikeDocument, fynEarlierSearch});
 constexpr std::uint64_t limits = set({fynInFields, fynAllInFields});
 constexpr std::uint64_t compares =
     set({fynLess, fynGreater, fynEqual, fynLessEqual, fynGreaterEqual, fynNotEqual});
+constexpr std::uint64_t equals = set({fynEqual, fynNotEqual});
 constexpr std::uint64_t stands = set({fynPattern, fynOneCharacter, fynMaybeCharacter});
 constexpr std::uint64_t resembles = set({fynFuzzy});
 constexpr std::uint64_t modifies = set({fynFeedback, fynStem, fynStemOff, fynSynonyms});
@@ -47,7 +48,7 @@ constexpr struct {
     {limits, any, field | end},           // @author    john@title.com
     {compares, field, any},               // year>1850  page?t=5
     {compares, end | value, field},       // 1850<year  book->title
-    {compares, end, end | value},         // >1850      </b>
+    {compares, end, any & ~sign},         // >1850      </b>
     {compares, value, end},               // 1850<
     {stands, any, any},                   // whal*
     {resembles, any & ~number, word},     // ~whalle    ~50
@@ -63,7 +64,8 @@ Neighbour neighbourOf(const FynQueryToken& token) {
 
 }  // namespace
 
-bool FynIsExpression(std::span<const FynQueryToken> run) {
+std::size_t FynExpressionLength(std::span<const FynQueryToken> run) {
+  std::size_t length = 0;
   bool isTag = false;  // <b>
   for (std::size_t i = 0; i < run.size(); ++i) {
     const FynQueryToken& token = run[i];
@@ -74,8 +76,9 @@ bool FynIsExpression(std::span<const FynQueryToken> run) {
     const bool hasShape = std::ranges::any_of(shapes, [&](const auto& shape) {
       return shape.codes & code && shape.before & before && shape.behind & behind;
     });
-    if (!hasShape || (isTag && token.code == fynGreater)) return false;
+    if (!hasShape || (isTag && token.code == fynGreater)) return length;
     isTag |= token.code == fynLess && (before != field || behind == other);
+    if (code & equals && before & (end | field) && behind != sign) length = i + 1;
   }
-  return true;
+  return run.size();
 }

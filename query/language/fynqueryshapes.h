@@ -3,14 +3,17 @@
 // A query is cut at its blanks, quotation marks and parentheses into runs. A run is an expression when each
 // operator in it stands where it can mean something: "whal*", "year>1850", "near/3", "=". Any other run is
 // text, like "page?t=5", "<b>Title</b>", "SECTION_NOT_FOUND" and "john@title.com": nothing in it asks for
-// anything, and its words stand side by side. So one misplaced operator makes text of the whole run.
+// anything, and its words stand side by side. So one misplaced operator makes text of the whole run, or of
+// what a field is compared with, as in "email=bob@site.com".
 //
 // An installation can spell the operators in other ways: only their codes count here.
 #pragma once
 
+#include <cstddef>
 #include <span>
 
 #include "query/language/fynquerytoken.h"
 
-// The operators of the run have their codes, and so have the names of fields beside them.
-bool FynIsExpression(std::span<const FynQueryToken> run);
+// Returns how many tokens of the run are an expression: what is behind them is text. The operators have their
+// codes, and so have the names of fields beside them.
+std::size_t FynExpressionLength(std::span<const FynQueryToken> run);

@@ -76,7 +76,6 @@ struct FynQueryToken {
 
   bool isBlank() const { return text == " "; }
   bool isComparison() const { return code >= fynLessEqual && code <= fynEqual; }
-  bool isSpelled() const { return kind == fynWord || kind == fynStopWord; }  // and no number or mark
   // Stands for characters, or asks for similar words.
   bool isMark() const { return (code >= fynOneCharacter && code <= fynPattern) || code == fynFuzzy; }
   bool limitsFields() const { return code == fynInFields || code == fynAllInFields; }
@@ -84,4 +83,6 @@ struct FynQueryToken {
   bool isGroup() const { return code >= fynGroup; }
   bool isJoint() const { return code == fynAdjacent && kind == fynSeparator; }  // as in "e-mail"
   bool isOperator() const { return code > fynSeparator && code != fynFieldName && !isJoint(); }
+  // "and", but not "=" or "near/3".
+  bool isSpelled() const { return isOperator() && (kind == fynWord || kind == fynStopWord); }
 };

@@ -126,8 +126,7 @@ VykMsg* FynQueryTokenStream::read(std::string_view query) {
 
 VykMsg* FynQueryTokenStream::read(std::string_view query, Tokens& result) {
   Tokens parsed, tokens;
-  bool quoted = false;
-  if (VykMsg* message = parser_.parse(query, mode_, quoted, parsed)) return message;
+  if (VykMsg* message = parser_.parse(query, mode_, parsed)) return message;
   foldPatterns(parsed);
   if (VykMsg* message = putSynonyms(parsed, false, nullptr, tokens)) return message;
   return resolve(tokens, result);
@@ -143,16 +142,14 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
     const bool isAsked = next == fynSynonyms;
     const bool isAutomatic = usesThesaurus_ && !areSynonyms && next != fynStemOff;
     std::string query;
-    if (token.kind == fynSeparator || !(isAsked || isAutomatic) || !references_.synonyms(token.text, query)) {
+    if (token.code > fynStopWord || !(isAsked || isAutomatic) || !references_.synonyms(token.text, query)) {
       result.push_back(std::move(token));
       continue;
     }
     std::size_t length = query.size() + (region ? *region : 0);
     if (++replacements_ > mostReplacements || (region && length > longestRegion)) continue;
     Tokens synonyms;
-    // In a phrase, too, it is a query in the place of one word.
-    bool isQuoted = false;
-    if (VykMsg* message = parser_.parse(query, mode_, isQuoted, synonyms)) return message;
+    if (VykMsg* message = parser_.parse(query, mode_, synonyms)) return message;
     foldPatterns(synonyms);
     Tokens end = takeComparison(result);
     result.push_back(FynQueryToken::sign(fynBegin));
@@ -180,7 +177,7 @@ void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
     } else if (hasWords && setsOff(Part(tokens).subspan(i))) {
       folded.push_back(std::move(part[1]));
     } else if (any == std::ssize(part) && mode_ == FynQueryParser::searching) {  // a lone *
-      folded.emplace_back().code = fynEveryDocument;
+      folded.push_back(FynQueryToken::sign(fynEveryDocument));
     } else if (!isBare || any > 0) {  // "???" is what is left of a word in other letters
       Tokens behind = takeComparison(folded);
       (mark->code == fynFuzzy && !isBare ? addFuzzy : addPattern)(part, folded);
@@ -192,6 +189,8 @@ void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
 
 VykMsg* FynQueryTokenStream::resolve(Tokens& tokens, Tokens& result) {
   std::erase_if(tokens, [](const FynQueryToken& token) { return token.code == fynSeparator; });
+  // Alone an operator joins nothing: who types "near", or "or" for French gold, looks for the word.
+  if (tokens.size() == 1 && tokens[0].isSpelled()) tokens[0].code = tokens[0].kind;
   std::size_t word = result.size();  // where the last one begins, with all that is joined to it
   for (std::size_t i = 0; i < tokens.size(); ++i) {
     FynQueryToken& token = tokens[i];

@@ -121,9 +121,14 @@ TEST_F(QueryTokens, WordsThatStandForMany) {
 TEST_F(QueryTokens, TellTextFromExpressions) {
   expect({{"date>5 <title> 5<date<7", "field:3 > 5 TITLE 5 < field:3 < 7"},
           {"whale,date<9,date>5", "WHALE field:3 < 9 field:3 > 5"},
+          {"whale,date > 5", "WHALE field:3 > 5"},
+          {"a[5] = sea_date = 7", "[A] 5 = SEA DATE = 7"},
           {"<b>Title</b>, x=5", "B adj/1 TITLE adj/1 B X adj/1 5"},
           {"book->title title -> book", "BOOK adj/1 TITLE TITLE BOOK"},
           {"bob@title bob@title.com", "BOB in:1 BOB adj/1 TITLE adj/1 COM"},
+          {"sea,title=bob@site.com", "SEA field:1 = BOB adj/1 SITE adj/1 COM"},
+          {"title ='bob' title => bob date >$5", "field:1 = BOB TITLE BOB field:3 > 5"},
+          {"boat<title<ship", "BOAT < field:1 < SHIP"},
           {"std::title std::vector", "STD in:1 STD adj/1 VECTOR"},
           {"Q_9 MAX_Q_9 D_12! near/3", "MAX adj/1 Q adj/1 9 like/12 ! near/3"},
           {"whale not,ship PAGE_NOT_FOUND", "WHALE [NOT] adj/1 SHIP PAGE adj/1 [NOT] adj/1 FOUND"},
@@ -146,7 +151,8 @@ TEST_F(QueryTokens, KeepPlainSentences) {
           {"y = a*c + b", "Y = AC<1,0-999,C> B"},
           {"page?s=5", "PAGE adj/1 [S] adj/1 5"},
           {"near the house; within reach", "near/1 [THE] HOUSE [WITHIN] REACH"},
-          {") ] near/ w/", ") NEAR W"}});
+          {") ] near/ w/", ") NEAR W"},
+          {" near ", "NEAR"}});
 }
 
 TEST_F(QueryTokens, EarlierSearches) {
