@@ -9,12 +9,20 @@
 
 namespace {
 
+constexpr int strongest = 18;  // of what belongs to a single operand, as in "whale @title"
+
 // Groups inside that many others are no groups of their own.
 constexpr std::size_t deepest = 200;
 
 // The strongest operators take their operands first; 0 for what takes none.
 int strengthOf(std::int32_t code) {
   switch (code) {
+    case fynEqual:
+    case fynNotEqual:
+    case fynInFields:
+    case fynNotInFields:
+    case fynFeedback:
+      return strongest;
     case fynAdjacent:
     case fynNear:
     case fynSame:
@@ -105,23 +113,12 @@ VykMsg* FynQueryBuilder::build(FynQueryTerms::Tokens tokens, FynQueryExpression&
   return nullptr;
 }
 
-// What is for a single operand is done at once. A joined word is one.
+// A joined word is a single operand.
 void FynQueryBuilder::add(Group& group, Item item) {
-  const bool hasOperand = !group.items.empty() && group.items.back().isOperand();
   const std::int32_t joins = item.isOperand() && group.items.size() > 1 ? group.items.back().joins : 0;
   if (joins != 0 && group.items.end()[-2].isOperand()) {
     group.items.pop_back();
     FynQueryTerms::join(joins, 1, group.items.back().operand, std::move(item.operand));
-  } else if (hasOperand && item.code == fynInFields) {
-    group.items.back().operand.setFields(item.fields);
-  } else if (hasOperand && item.code == fynFeedback) {
-    FynQueryExpression& operand = group.items.back().operand;
-    // Asking twice makes no difference, and all documents are like no other: "/* !defined".
-    if (operand.kind == FynQueryExpression::feedback || operand.kind == FynQueryExpression::everything)
-      return;
-    FynQueryExpression feedback(FynQueryExpression::feedback);
-    feedback.parts.push_back(std::move(operand));
-    operand = std::move(feedback);
   } else if (item.code == fynNot && !group.items.empty() && group.items.back().code == fynNot) {
     group.items.pop_back();  // not not whale
   } else {
@@ -138,7 +135,7 @@ void FynQueryBuilder::close(std::vector<Group>& groups) {
 
 // Leaves one operand, and beside it an operator whose other operand may stand outside the group.
 void FynQueryBuilder::reduce(Group& group) {
-  for (const int strength : {16, 14, 12, 8, 7}) applyOperators(group, strength);
+  for (const int strength : {strongest, 16, 14, 12, 8, 7}) applyOperators(group, strength);
   std::vector<Item>& items = group.items;
   const auto first = std::ranges::find_if(items, &Item::isOperand);
   const auto end =
@@ -155,6 +152,24 @@ void FynQueryBuilder::reduce(Group& group) {
   items = std::move(left);
 }
 
+// Does what an operator asks for that belongs to this operand alone.
+void FynQueryBuilder::modify(FynQueryExpression& operand, const Item& item) {
+  FynQueryExpression modified;
+  if (item.code != fynFeedback) operand.setFields(item.fields);
+  if (item.code == fynNotEqual || item.code == fynNotInFields) {
+    modified.kind = FynQueryExpression::everything;
+    FynQueryTerms::join(fynNot, 0, modified, std::move(operand));
+  } else if (item.code == fynFeedback && operand.kind != FynQueryExpression::feedback &&
+             operand.kind != FynQueryExpression::everything) {
+    // Asking twice makes no difference, and all documents are like no other: "/* !defined".
+    modified.kind = FynQueryExpression::feedback;
+    modified.parts.push_back(std::move(operand));
+  } else {
+    return;
+  }
+  operand = std::move(modified);
+}
+
 void FynQueryBuilder::applyOperators(Group& group, int strength) {
   const bool joins = strengthOf(group.code) >= strength;
   std::vector<Item> items;
@@ -167,8 +182,16 @@ void FynQueryBuilder::applyOperators(Group& group, int strength) {
       FynQueryTerms::join(group, items.back().operand, std::move(item.operand));
     } else if (strengthOf(item.code) != strength) {
       items.push_back(std::move(item));
-    } else if (item.code == fynAllInFields) {
-      if (hasLeft) items.back().operand.setFields(item.fields);
+    } else if (item.code == fynEqual || item.code == fynNotEqual) {
+      if (!hasRight) continue;
+      Item& value = group.items[i + 1];
+      if (item.code == fynEqual && value.operand.kind == FynQueryExpression::ignored) {
+        value = std::move(item);  // "title = the whale"
+      } else {
+        modify(value.operand, item);
+      }
+    } else if (strength == strongest || item.code == fynAllInFields) {
+      if (hasLeft) modify(items.back().operand, item);
     } else if (hasRight && (hasLeft || item.code == fynNot)) {
       if (!hasLeft) items.emplace_back(FynQueryExpression(FynQueryExpression::ignored));
       FynQueryTerms::join(item.code, item.distance, items.back().operand,

@@ -38,6 +38,7 @@ class FynQueryBuilder {
   static void add(Group& group, Item item);
   static void close(std::vector<Group>& groups);
   static void reduce(Group& group);
+  static void modify(FynQueryExpression& operand, const Item& item);
   static void applyOperators(Group& group, int strength);
 
   FynQueryTerms terms_;

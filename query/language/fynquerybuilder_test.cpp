@@ -120,13 +120,19 @@ TEST_F(QueryBuilder, ComparesFields) {
           {"5 > date", "0..4:3"},
           {"1990 <= date < 1995", "1990..1994:3"},
           {"date = 7", "0000000007:3"},
-          {"date != 7", "without(- 0000000007:3)"},
-          {"title = the-whale", "WHALE:1"},
+          {"date != 7", "without(* 0000000007:3)"},
+          {"title = the-whale", "chain(- w1 WHALE:1)"},
+          {"title = the white whale", "all(WHITE:1 WHALE)"},
           {"date = 1851-03 whale", "all(chain(0000001851:3 w1 0000000003:3) WHALE)"},
           {"1851-03 = date", "chain(0000001851:3 w1 0000000003:3)"},
-          {"title != moby-dick", "without(- chain(MOBY:1 w1 DICK:1))"},
-          {"moby-dick != title", "without(- chain(MOBY:1 w1 DICK:1))"},
+          {"title != moby-dick", "without(* chain(MOBY:1 w1 DICK:1))"},
+          {"moby-dick != title", "without(* chain(MOBY:1 w1 DICK:1))"},
           {"title = bob@site.com", "chain(BOB:1 w1 SITE:1 w1 COM:1)"},
+          {"title = \"white whale\"", "chain(WHITE:1 w1 WHALE:1)"},
+          {"\"white whale\" != title", "without(* chain(WHITE:1 w1 WHALE:1))"},
+          {"whale not title = (a1 or b1)", "without(WHALE any(A1:1 B1:1))"},
+          {"title != the", "without(* -)"},
+          {"title != wh*", "without(* {}:1)"},
           {"title > m", "0..-1:1"},
           {"2 < 3", "all(0000000002 0000000003)"},
           {"E = mc2", "all(E MC2)"},
@@ -137,7 +143,9 @@ TEST_F(QueryBuilder, ComparesFields) {
 TEST_F(QueryBuilder, StemsWhereTheQueryOrTheDatabaseAsks) {
   expect({{"running running+ running%", "all(RUNNINGx2 {RUNNING})"}});
   set("QueryStemming", 1);
-  expect({{"running running% \"running dogs\"", "all({RUNNING} RUNNING chain(RUNNING w1 DOGS))"}});
+  expect({{"running running% \"running dogs\"", "all({RUNNING} RUNNING chain(RUNNING w1 DOGS))"},
+          {"title = running", "RUNNING:1"},
+          {"title = running+", "{RUNNING}:1"}});
   set("IndexStemming", 1);
   expect({{"running running% 12", "all(RUNx2 0000000012)"}});
 }
@@ -154,6 +162,7 @@ TEST_F(QueryBuilder, MakesSomethingOfEverything) {
           {"(cat (dog", "all(CAT DOG)"},
           {"cat )) dog", "all(CAT DOG)"},
           {"the (of) and", "all(- -)"},
+          {"@a cat", "all(- CAT)"},
           {"\"white whale", "chain(WHITE w1 WHALE)"}});
 }
 

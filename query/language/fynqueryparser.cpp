@@ -64,9 +64,9 @@ bool isNameCharacter(char c) {
          (byte >= 'a' && byte <= 'z') || FynCharMap::isLetter(byte);
 }
 
-// In "john@title.com", "author = a*" and "cache_size = 5" no field is named.
-bool isPartOfWord(const FynQueryToken& token) {
-  return token.isJoint() || token.isMark() || isNameCharacter(token.text.back());
+// Whether the name of a field can stand behind it: there is none in "cache_size = 5" and "$author = 'bob'".
+bool isBeforeName(const FynQueryToken& token) {
+  return token.isBlank() || token.text.ends_with(',') || (token.isOperator() && !token.isMark());
 }
 
 bool isBlank(char c) {
@@ -305,7 +305,8 @@ std::size_t FynQueryParser::readFields(std::span<const FynQueryToken> tokens, Fy
   for (std::size_t i = 0;;) {
     std::string name;
     while (name.size() <= longestFieldName_ && consistsOf(i, isNameCharacter)) name += tokens[i++].text;
-    const bool goesOn = i < tokens.size() && isPartOfWord(tokens[i]);
+    // In "john@title.com" and "author = a*" there is none.
+    const bool goesOn = i < tokens.size() && (tokens[i].isJoint() || tokens[i].isMark());
     if (name.empty() || goesOn || !findField(name, fields)) return end;
     end = i;
     while (consistsOf(i, [](char c) { return c == ','; })) ++i;
@@ -313,15 +314,14 @@ std::size_t FynQueryParser::readFields(std::span<const FynQueryToken> tokens, Fy
 }
 
 void FynQueryParser::nameFields(Part tokens) const {
-  const auto isSolid = [](const FynQueryToken& token) { return token.code != fynSeparator; };
   for (std::size_t i = 0; i < tokens.size(); ++i) {
-    if (i > 0 && isPartOfWord(tokens[i - 1])) continue;
+    if (i > 0 && !isBeforeName(tokens[i - 1])) continue;
     FynFieldSet fields;
     const Part names = tokens.subspan(i, readFields(tokens.subspan(i), fields));
     if (names.empty()) continue;
     const bool isAsked = asksForField(tokens.first(i));
     i += names.size();
-    const auto next = std::ranges::find_if(tokens.subspan(i), isSolid);
+    const auto next = std::ranges::find_if_not(tokens.subspan(i), &FynQueryToken::isBlank);
     if (!isAsked && (next == tokens.end() || !next->isComparison())) continue;
     for (FynQueryToken& name : names) {
       name.code = fynFieldName;

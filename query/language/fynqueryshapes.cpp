@@ -29,7 +29,6 @@ constexpr std::uint64_t refers = set({fynLikeDocument, fynEarlierSearch});
 constexpr std::uint64_t limits = set({fynInFields, fynAllInFields});
 constexpr std::uint64_t compares =
     set({fynLess, fynGreater, fynEqual, fynLessEqual, fynGreaterEqual, fynNotEqual});
-constexpr std::uint64_t equals = set({fynEqual, fynNotEqual});
 constexpr std::uint64_t stands = set({fynPattern, fynOneCharacter, fynMaybeCharacter});
 constexpr std::uint64_t resembles = set({fynFuzzy});
 constexpr std::uint64_t modifies = set({fynFeedback, fynStem, fynStemOff, fynSynonyms});
@@ -78,7 +77,7 @@ std::size_t FynExpressionLength(std::span<const FynQueryToken> run) {
     });
     if (!hasShape || (isTag && token.code == fynGreater)) return length;
     isTag |= token.code == fynLess && (before != field || behind == other);
-    if (code & equals && before & (end | field) && behind != sign) length = i + 1;
+    if (token.isEquality() && before & (end | field) && behind != sign) length = i + 1;
   }
   return run.size();
 }

@@ -12,19 +12,24 @@ bool isWord(const FynQueryToken& token) {
          token.code == fynFieldName;
 }
 
+// A comparison that asks for a range.
+bool isRange(const FynQueryToken& token) {
+  return token.isComparison() && !token.isEquality();
+}
+
 }  // namespace
 
 // 1990 <= date < 1995: the fields of one side, and the values on the others.
-struct FynQueryTerms::Comparison {
+struct FynQueryTerms::Range {
   std::int32_t code = 0;  // of the last operator
   std::optional<FynFieldSet> fields;
   std::vector<FynQueryToken> values;
   FynKeyRangeMatcher::Bound low, high;
 
-  explicit Comparison(Tokens& tokens) {
-    const FynQueryToken* left = tokens.front().isComparison() ? nullptr : &tokens.front();
+  explicit Range(Tokens& tokens) {
+    const FynQueryToken* left = isRange(tokens.front()) ? nullptr : &tokens.front();
     if (left) tokens = tokens.subspan(1);
-    while (!tokens.empty() && tokens.front().isComparison()) {
+    while (!tokens.empty() && isRange(tokens.front())) {
       code = tokens.front().code;
       tokens = tokens.subspan(1);
       if (left) add(*std::exchange(left, nullptr), true);
@@ -45,21 +50,21 @@ struct FynQueryTerms::Comparison {
     }
     const FynKeyRangeMatcher::Bound value = {side.text, code != fynLess && code != fynGreater};
     const bool isBelow = code == fynLess || code == fynLessEqual;
-    const bool isAbove = code == fynGreater || code == fynGreaterEqual;
-    if (isLeft ? !isAbove : !isBelow) low = value;
-    if (isLeft ? !isBelow : !isAbove) high = value;
+    (isLeft == isBelow ? low : high) = value;
     values.push_back(side);
   }
 };
 
 VykMsg* FynQueryTerms::take(Tokens& tokens, const Group& group, std::vector<FynQueryExpression>& terms) {
   const FynQueryToken& token = tokens.front();
-  const bool isCompared = isWord(token) && tokens.size() > 1 && tokens[1].isComparison();
-  if (isCompared || token.isComparison()) {
-    const Comparison comparison(tokens);
-    if (comparison.fields) return makeComparison(comparison, tokens, group, terms.emplace_back());
+  if (isRange(token) || (isWord(token) && tokens.size() > 1 && isRange(tokens[1]))) {
+    const Range range(tokens);
+    if (range.fields) {
+      makeRange(range, terms.emplace_back());
+      return nullptr;
+    }
     // There is nothing to compare with, and the values are words like others: "2 < 3".
-    for (const FynQueryToken& value : comparison.values) {
+    for (const FynQueryToken& value : range.values) {
       if (VykMsg* message = makeWord(value, group, terms.emplace_back())) return message;
     }
     return nullptr;
@@ -148,7 +153,7 @@ VykMsg* FynQueryTerms::stem(std::string& word) {
 
 VykMsg* FynQueryTerms::makeWord(const FynQueryToken& token, const Group& group,
                                 FynQueryExpression& expression) {
-  if (token.code == fynStopWord) {
+  if (token.kind == fynStopWord) {
     expression.kind = FynQueryExpression::ignored;
     return nullptr;
   }
@@ -205,37 +210,14 @@ VykMsg* FynQueryTerms::makeCompound(const std::string& word, bool withStems, Fyn
   return nullptr;
 }
 
-VykMsg* FynQueryTerms::makeComparison(const Comparison& comparison, Tokens& behind, const Group& group,
-                                      FynQueryExpression& expression) {
-  if (comparison.values.empty()) {
+void FynQueryTerms::makeRange(const Range& range, FynQueryExpression& expression) {
+  if (range.values.empty()) {
     expression.kind = FynQueryExpression::ignored;
-    return nullptr;
-  }
-  const std::int32_t code = comparison.code;
-  if (code == fynEqual || code == fynNotEqual) {
-    FynQueryToken value = comparison.values.back();
-    value.modifier = fynStemOff;
-    if (value.code == fynStopWord) value.code = fynWord;  // which no document has
-    if (VykMsg* message = makeWord(value, group, expression)) return message;
-    // In "B-17" all parts are compared.
-    for (; behind.size() > 1 && behind[0].isJoint() && isWord(behind[1]); behind = behind.subspan(2)) {
-      value = behind[1];
-      value.modifier = fynStemOff;
-      FynQueryExpression part;
-      if (VykMsg* message = makeWord(value, group, part)) return message;
-      join(knowsPlaces() ? fynAdjacent : fynAnd, 1, expression, std::move(part));
-    }
-    expression.setFields(*comparison.fields);
-    if (code == fynEqual) return nullptr;
-    const bool isIgnored = expression.kind == FynQueryExpression::ignored;
-    FynQueryExpression others(isIgnored ? FynQueryExpression::everything : FynQueryExpression::ignored);
-    join(fynNot, 0, others, std::move(expression));
-    expression = std::move(others);
-    return nullptr;
+    return;
   }
   expression.kind = FynQueryExpression::range;
-  expression.fields = *comparison.fields;
-  expression.matcher = std::make_shared<FynKeyRangeMatcher>(languageSystem_, comparison.low, comparison.high);
+  expression.fields = *range.fields;
+  expression.matcher = std::make_shared<FynKeyRangeMatcher>(languageSystem_, range.low, range.high);
   const auto numberOf = [](const FynKeyRangeMatcher::Bound& bound, std::int64_t missing) {
     return bound.text.empty() ? missing : std::stoll(bound.text);
   };
@@ -244,16 +226,15 @@ VykMsg* FynQueryTerms::makeComparison(const Comparison& comparison, Tokens& behi
   };
   // Where a bound is no number, the range of numbers is empty.
   expression.high = -1;
-  if (isNumber(comparison.low) && isNumber(comparison.high)) {
-    const std::int64_t low = numberOf(comparison.low, 0) + !comparison.low.isInside;
-    const std::int64_t high = numberOf(comparison.high, INT32_MAX) - !comparison.high.isInside;
+  if (isNumber(range.low) && isNumber(range.high)) {
+    const std::int64_t low = numberOf(range.low, 0) + !range.low.isInside;
+    const std::int64_t high = numberOf(range.high, INT32_MAX) - !range.high.isInside;
     expression.low = static_cast<std::int32_t>(std::min<std::int64_t>(low, INT32_MAX));
     expression.high = static_cast<std::int32_t>(std::min<std::int64_t>(high, INT32_MAX));
     if (high > fynMostListed) {
       const FynKeyRangeMatcher::Bound listed = {std::to_string(fynMostListed), false};
       expression.unlisted = std::make_shared<FynKeyRangeMatcher>(
-          languageSystem_, low > fynMostListed ? comparison.low : listed, comparison.high);
+          languageSystem_, low > fynMostListed ? range.low : listed, range.high);
     }
   }
-  return nullptr;
 }

@@ -40,12 +40,11 @@ class FynQueryTerms {
   }
 
  private:
-  struct Comparison;
+  struct Range;
 
   VykMsg* makeWord(const FynQueryToken& token, const Group& group, FynQueryExpression& term);
   VykMsg* makeCompound(const std::string& word, bool withStems, FynQueryExpression& term);
-  VykMsg* makeComparison(const Comparison& comparison, Tokens& behind, const Group& group,
-                         FynQueryExpression& term);
+  void makeRange(const Range& range, FynQueryExpression& term);
   VykMsg* stem(std::string& word);
   bool isStemmed(const FynQueryToken& token, const Group& group) const;
 

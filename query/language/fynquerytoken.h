@@ -44,8 +44,9 @@ enum FynQueryCode : std::int32_t {
   fynGreater = 38,
   fynEqual = 39,
   fynSavedHits = 42,    // in `hits`
-  fynFieldName = 43,    // beside a comparison, with its `fields`
+  fynFieldName = 43,    // beside a comparison, with its `fields`, which "=" and "!=" take over
   fynAllInFields = 44,  // restricts all that stands before it to `fields`
+  fynNotInFields = 45,  // stands for what the operand before it doesn't find in `fields`
   // The beginning of a group: this, the operator between its members and how their words are stemmed.
   fynGroup = 0x100,
   fynGroupOr = 1,
@@ -76,6 +77,7 @@ struct FynQueryToken {
 
   bool isBlank() const { return text == " "; }
   bool isComparison() const { return code >= fynLessEqual && code <= fynEqual; }
+  bool isEquality() const { return code == fynEqual || code == fynNotEqual; }
   // Stands for characters, or asks for similar words.
   bool isMark() const { return (code >= fynOneCharacter && code <= fynPattern) || code == fynFuzzy; }
   bool limitsFields() const { return code == fynInFields || code == fynAllInFields; }

@@ -93,24 +93,6 @@ void addFuzzy(Part part, std::vector<FynQueryToken>& result) {
   result.push_back(std::move(fuzzy));
 }
 
-// What stands for other words is no value, so "author = captain#" is read as "(captain# @author)", and
-// "author != mob*" as "(not mob* @author)". Takes the comparison off the end of the tokens, begins that
-// group, and returns its end.
-std::vector<FynQueryToken> takeComparison(std::vector<FynQueryToken>& tokens) {
-  const auto isSolid = [](const FynQueryToken& token) { return token.code != fynSeparator; };
-  const auto last = std::find_if(tokens.rbegin(), tokens.rend(), isSolid);
-  if (last == tokens.rend() || (last->code != fynEqual && last->code != fynNotEqual)) return {};
-  const auto field = std::find_if(last + 1, tokens.rend(), isSolid);
-  if (field == tokens.rend() || field->code != fynFieldName) return {};
-  const bool isNegated = last->code == fynNotEqual;
-  std::vector<FynQueryToken> end = {FynQueryToken::sign(fynInFields), std::move(*field),
-                                    FynQueryToken::sign(fynEnd)};
-  tokens.erase(field.base() - 1, tokens.end());
-  tokens.push_back(FynQueryToken::sign(fynBegin));
-  if (isNegated) tokens.push_back(FynQueryToken::sign(fynNot));
-  return end;
-}
-
 }  // namespace
 
 FynQueryTokenStream::FynQueryTokenStream(FynQueryParser& parser, FynQueryReferences& references,
@@ -151,11 +133,9 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
     Tokens synonyms;
     if (VykMsg* message = parser_.parse(query, mode_, synonyms)) return message;
     foldPatterns(synonyms);
-    Tokens end = takeComparison(result);
     result.push_back(FynQueryToken::sign(fynBegin));
     if (VykMsg* message = putSynonyms(synonyms, isAutomatic, &length, result)) return message;
     result.push_back(FynQueryToken::sign(fynEnd));
-    std::ranges::move(end, std::back_inserter(result));
     if (region) *region = length;
   }
   return nullptr;
@@ -179,9 +159,7 @@ void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
     } else if (any == std::ssize(part) && mode_ == FynQueryParser::searching) {  // a lone *
       folded.push_back(FynQueryToken::sign(fynEveryDocument));
     } else if (!isBare || any > 0) {  // "???" is what is left of a word in other letters
-      Tokens behind = takeComparison(folded);
       (mark->code == fynFuzzy && !isBare ? addFuzzy : addPattern)(part, folded);
-      std::ranges::move(behind, std::back_inserter(folded));
     }
   }
   tokens = std::move(folded);
@@ -191,34 +169,35 @@ VykMsg* FynQueryTokenStream::resolve(Tokens& tokens, Tokens& result) {
   std::erase_if(tokens, [](const FynQueryToken& token) { return token.code == fynSeparator; });
   // Alone an operator joins nothing: who types "near", or "or" for French gold, looks for the word.
   if (tokens.size() == 1 && tokens[0].isSpelled()) tokens[0].code = tokens[0].kind;
-  std::size_t word = result.size();  // where the last one begins, with all that is joined to it
+  bool isCompared = false;  // with a field: such a word is meant as it is spelled
   for (std::size_t i = 0; i < tokens.size(); ++i) {
     FynQueryToken& token = tokens[i];
     if (token.code == fynStem || token.code == fynStemOff) continue;  // asked for by no word
     const FynQueryToken* next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
-    const bool isBeforeField = next && next->code == fynFieldName;
     if (token.code == fynEarlierSearch) {
       if (VykMsg* message = addEarlierSearch(std::move(token), result)) return message;
       continue;
     }
     if (token.code == fynBegin) token.code = parser_.groupCode();
+    const FynQueryToken* last = result.empty() ? nullptr : &result.back();
+    isCompared = last && (last->isEquality() || (isCompared && (token.isJoint() || last->isJoint())));
+    if (isCompared) token.modifier = fynStemOff;
     if (token.code == fynWord && next && (next->code == fynStem || next->code == fynStemOff)) {
       token.modifier = next->code;
     }
-    if (token.limitsFields() && !isBeforeField) token.code = token.kind;
+    if (token.isEquality() && last && last->code == fynFieldName) {
+      token.fields = last->fields;
+      result.pop_back();
+    } else if (token.isEquality() || token.limitsFields()) {
+      if (!last || !next || next->code != fynFieldName) {
+        token.code = token.kind;
+      } else {
+        if (token.code == fynEqual) token.code = fynInFields;  // "1851 = year"
+        if (token.code == fynNotEqual) token.code = fynNotInFields;
+        token.fields = tokens[++i].fields;
+      }
+    }
     if (token.code == fynSeparator) continue;
-    if (token.limitsFields()) {
-      token.fields = next->fields;
-      ++i;
-    }
-    // All of a joined word is compared: "Moby-Dick != author" is "author != Moby-Dick".
-    if ((token.code == fynEqual || token.code == fynNotEqual) && isBeforeField && word + 1 < result.size()) {
-      result.insert(result.begin() + static_cast<std::ptrdiff_t>(word), {*next, token});
-      word = result.size();
-      ++i;
-      continue;
-    }
-    if (!token.isJoint() && (result.empty() || !result.back().isJoint())) word = result.size();
     result.push_back(std::move(token));
   }
   return nullptr;

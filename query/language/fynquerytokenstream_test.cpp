@@ -85,7 +85,7 @@ TEST_F(QueryTokens, FieldsAndComparisons) {
           {"title author", "TITLE AUTHOR"},
           {"bob@site.com", "BOB adj/1 SITE adj/1 COM"},
           {"1990 <= date <= 1995", "1990 <= field:3 <= 1995"},
-          {"date != 5", "field:3 != 5"},
+          {"date != 5", "!=:3 5"},
           {"2 < 3", "2 < 3"},
           {"1990<date ship > title", "1990 < field:3 SHIP > field:1"},
           {"see <a href=x>the ship</a> <p>title</p>",
@@ -110,7 +110,7 @@ TEST_F(QueryTokens, WordsThatStandForMany) {
           {"whale * ship", "WHALE every SHIP"},
           {"~whale whale~ wh~ale", "WHALE<0,0-60,> WHALE<5,0-60,> WHALE<2,0-60,>"},
           {"running+ running% the%", "RUNNING+ RUNNING% [THE]"},
-          {"people != p?* title=*le", "and%( not P<1,0-999,> in:4 ) and%( LE<0,0-999,LE> in:1 )"},
+          {"people != p?* title=*le", "!=:4 P<1,0-999,> =:1 LE<0,0-999,LE>"},
           {"wh* + ~sea%", "WH<2,0-999,> SEA<0,0-60,>"},
           {"and% (whale)%", "[AND] and%( WHALE )"}});
   EXPECT_EQ(read("*", FynQueryParser::highlighting), "<0,0-999,>");
@@ -122,19 +122,21 @@ TEST_F(QueryTokens, TellTextFromExpressions) {
   expect({{"date>5 <title> 5<date<7", "field:3 > 5 TITLE 5 < field:3 < 7"},
           {"whale,date<9,date>5", "WHALE field:3 < 9 field:3 > 5"},
           {"whale,date > 5", "WHALE field:3 > 5"},
-          {"a[5] = sea_date = 7", "[A] 5 = SEA DATE = 7"},
+          {"a[5] = sea_date = 7", "[A] 5 SEA DATE 7"},
+          {"word[da] = 5", "WORD DA 5"},
+          {"word[5].title = sea; $date = 'sea'", "WORD 5 TITLE SEA DATE SEA"},
           {"<b>Title</b>, x=5", "B adj/1 TITLE adj/1 B X adj/1 5"},
           {"book->title title -> book", "BOOK adj/1 TITLE TITLE BOOK"},
           {"bob@title bob@title.com", "BOB in:1 BOB adj/1 TITLE adj/1 COM"},
-          {"sea,title=bob@site.com", "SEA field:1 = BOB adj/1 SITE adj/1 COM"},
-          {"title ='bob' title => bob date >$5", "field:1 = BOB TITLE BOB field:3 > 5"},
+          {"sea,title=bob@site.com", "SEA =:1 BOB% adj/1 SITE% adj/1 COM%"},
+          {"title ='bob' title => bob date >$5", "=:1 BOB% TITLE BOB field:3 > 5"},
           {"boat<title<ship", "BOAT < field:1 < SHIP"},
           {"std::title std::vector", "STD in:1 STD adj/1 VECTOR"},
           {"Q_9 MAX_Q_9 D_12! near/3", "MAX adj/1 Q adj/1 9 like/12 ! near/3"},
           {"whale not,ship PAGE_NOT_FOUND", "WHALE [NOT] adj/1 SHIP PAGE adj/1 [NOT] adj/1 FOUND"},
           {"ship+ ship+sea #ship", "SHIP+ SHIP adj/1 SEA SHIP"},
           {"~sea ~50 se~a 5~6", "SEA<0,0-60,> 50 SEA<2,0-60,> 5 adj/1 6"},
-          {"(ship)(sea) title=(5)", "and%( SHIP ) and%( SEA ) field:1 = and%( 5 )"}});
+          {"(ship)(sea) title=(5)", "and%( SHIP ) and%( SEA ) =:1 and%( 5 )"}});
 }
 
 // What people type and paste keeps its words.
@@ -148,7 +150,7 @@ TEST_F(QueryTokens, KeepPlainSentences) {
           {"?????? ^^^^ whale", "WHALE"},
           {"You *must* boil 10~20 eggs", "[YOU] [MUST] BOIL 10 adj/1 20 EGGS"},
           {"*the first time* ever", "[THE] FIRST TIME<4,0-999,> [EVER]"},
-          {"y = a*c + b", "Y = AC<1,0-999,C> B"},
+          {"y = a*c + b", "Y AC<1,0-999,C> B"},
           {"page?s=5", "PAGE adj/1 [S] adj/1 5"},
           {"near the house; within reach", "near/1 [THE] HOUSE [WITHIN] REACH"},
           {") ] near/ w/", ") NEAR W"},
@@ -160,10 +162,12 @@ TEST_F(QueryTokens, EarlierSearches) {
                           {"Q_1 or sea", {}},
                           {"Q_3 Q_4", {}},
                           {"Q_3", {}},
-                          {"lost", qoDynArrayCreate(7, 1, 10)}};
+                          {"lost", qoDynArrayCreate(7, 1, 10)},
+                          {"near", {}}};
   expect({{"Q_2 land", "and%( and%( WHALE SHIP ) or SEA ) LAND"},
           {"Q_3", "and%( and%( ) )"},
           {"Q_5", "hits"},
+          {"Q_6", "and%( NEAR )"},
           {"Q_9 Q whale", "Q WHALE"}});
   EXPECT_EQ(read("Q_5", FynQueryParser::highlighting), "and%( LOST )");
 }
@@ -182,8 +186,8 @@ TEST_F(QueryTokens, Synonyms) {
   expect({{"ship", "SHIP"},
           {"ship# sea#", "and%( SHIP or BOAT ) SEA"},
           {"# ship", "SHIP"},
-          {"author = ship#?", "and%( and%( SHIP or BOAT ) in:2 )"},
-          {"sea title!=ship#", "SEA and%( not and%( SHIP or BOAT ) in:1 )"}});
+          {"author = ship#?", "=:2 and%( SHIP or BOAT )"},
+          {"sea title!=ship#", "SEA !=:1 and%( SHIP or BOAT )"}});
   EXPECT_LT(read("loop# whale").size(), 2000U);
 }
 

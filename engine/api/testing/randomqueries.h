@@ -309,10 +309,10 @@ class RandomQueries {
     return {left.text + between + right.text,
             [=](const Database& database) { return join(left.find(database), right.find(database)); }};
   }
-  static TestQuery negation(const TestQuery& query, const std::string& mark) {
-    return {mark + query.text, [=](const Database& database) {
-              return model::less(passedOver(database), query.find(database));
-            }};
+  static TestQuery negation(const TestQuery& query, const std::string& mark,
+                            Found (*wanted)(const Database&) = passedOver) {
+    return {mark + query.text,
+            [=](const Database& database) { return model::less(wanted(database), query.find(database)); }};
   }
 
   static TestQuery sideBySide(const TestQuery& left, Joining joining, const TestQuery& right) {
@@ -383,8 +383,23 @@ class RandomQueries {
     context.joining = hasBraces || joining > asPhrase ? byOr : joining;
     TestQuery query = depth == 0 ? leaf(context) : whole(context, depth - 1);
     if (depth > 0) query.text = hasBraces ? "{" + query.text + "}" : "(" + query.text + ")";
-    if (hasFields) query.text += " @" + name;
-    return query;
+    return hasFields ? limited(query, name, depth > 0) : query;
+  }
+
+  // Documents with this part in a field, or all others.
+  TestQuery limited(TestQuery query, const std::string& name, bool isGroup) {
+    static const std::regex hasComparison("[<>=]");
+    if (!isGroup && std::regex_search(query.text, hasComparison)) query.text = "(" + query.text + ")";
+    const bool isNegated = below(4) == 0;
+    // Behind "=" a stop word leaves its place to the next word, and a single word is meant as it is spelled.
+    const bool isValue =
+        query.find({}).kind != Found::passedOver && (!stems || isGroup || query.text[0] == '"');
+    if (isValue && below(2) == 0) {
+      query.text = name + (isNegated ? " != " : " = ") + query.text;
+    } else {
+      query.text += (isNegated ? " != " : below(2) == 0 ? " = " : " @") + name;
+    }
+    return isNegated ? negation(query, "", everything) : query;
   }
 
   // All that stands between parentheses, or in none.
