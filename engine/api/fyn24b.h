@@ -300,7 +300,10 @@ int sProcessTransDB(sTRANStag* transaction);
  * it. Only one that reads may come without sProcessTransDB. The counts may be null.
  */
 int sCommitTransDB(sTRANStag* transaction, sTRANSSTATtag* counts);
-/* Ends the transaction, whatever it returns. */
+/*
+ * Ends the transaction, whatever it returns. 0 after a commit that failed: the next writer may finish it, so
+ * look before you repeat it.
+ */
 int sAbortTransDB(sTRANStag* transaction);
 int sStatTransDB(sTRANStag* transaction, sTRANSSTATtag* counts);
 /*
