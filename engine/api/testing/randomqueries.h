@@ -150,7 +150,7 @@ class RandomQueries {
     };
     TestQuery joined = part();
     for (int i = 1 + below(2); i > 0; --i) {
-      joined = chain(joined, std::string(1, "-'."[below(3)]), {Gap::within, 1, true}, part());
+      joined = chain(joined, std::string(1, "-'._/"[below(5)]), {Gap::within, 1, true}, part());
     }
     return joined;
   }
