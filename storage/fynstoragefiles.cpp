@@ -257,10 +257,16 @@ bool FynStorageFiles::isIdle() const {
   return std::ranges::all_of(files_, [](const auto& file) { return file->transState() == qoTransSuccess; });
 }
 
+// Whether a writer has begun to commit: then there is only forward.
+bool FynStorageFiles::isCommittedInPart() const {
+  return files_.front()->transState() == qoTransReadyCommitExist &&
+         std::ranges::any_of(files_, [](const auto& file) { return file->transState() == qoTransSuccess; });
+}
+
 // Finishes or undoes the transaction of a dead writer, with the lock in hand.
 FynTransResult FynStorageFiles::settle(bool leftOver) {
   if (isIdle()) return qoTransSuccess;
-  if (leftOver && !recoversAlone_) return qoTransExternalWriteExist;
+  if (leftOver && !recoversAlone_ && !isCommittedInPart()) return qoTransExternalWriteExist;
   if (leftOver) handler_.internal(1293, lockName_);
   const bool forward = files_.front()->transState() == qoTransReadyCommitExist;
   if (VykMsg* cause = forward ? goForward() : goBack()) return refuse(cause, 1304, name_);
@@ -309,12 +315,9 @@ FynTransResult FynStorageFiles::recover(bool forward) {
   }
   try {
     const bool isReady = files_.front()->transState() == qoTransReadyCommitExist;
-    const bool isCommittedInPart = isReady && std::ranges::any_of(files_, [](const auto& file) {
-                                     return file->transState() == qoTransSuccess;
-                                   });
     if (forward && !isReady) {
       result = qoTransMustRollback;
-    } else if (!forward && isCommittedInPart) {
+    } else if (!forward && isCommittedInPart()) {
       result = qoTransMustCommit;
     } else if (VykMsg* cause = forward ? goForward() : goBack()) {
       result = refuse(cause, 1304, name_);

@@ -36,7 +36,7 @@ class FynStorageFiles {
  public:
   // Messages call the database by its name; the lock file is `path` with ".lck" behind it. Without
   // `recoversAlone` a lock file that was left over keeps writers out until `rollForward` or `rollBack` is
-  // called, unless there is nothing to settle.
+  // called, unless there is nothing to decide.
   FynStorageFiles(const FynErrorHandler& handler, const VykString& name, const VykString& path,
                   std::uint32_t extendKB, bool recoversAlone = true);
   // Aborts what still runs.
@@ -109,6 +109,7 @@ class FynStorageFiles {
 
   // What dead writers left.
   bool isIdle() const;
+  bool isCommittedInPart() const;
   FynTransResult settle(bool leftOver);
   FynTransResult recover(bool forward);
   [[nodiscard]] VykMsg* goForward();

@@ -126,7 +126,7 @@ TEST(StorageFiles, ChangeTogetherOrNotAtAll) {
       Database database("crash");
       ASSERT_EQ(database.open(), nullptr);
       // A reader settles only what he can't do without.
-      Database reader("crash");
+      Database reader("crash", false);
       ASSERT_EQ(reader.open(fynRead), nullptr);
       const std::optional<std::uint32_t> read = cut == Cut::process ? reader.read() : std::nullopt;
       ASSERT_TRUE(read || cut != Cut::process);
