@@ -394,6 +394,16 @@ void makeFiles() {
   std::ofstream("three.def") << "text (DS)\nIndex_Size = FIELDONLY\nHitList = container\n";
 }
 
+// Whether a text is shorter than it was: a callback has read it while a call was adding it to the file of
+// another database, and failed.
+bool isCut(sDatabase* database, int id, const std::string& text) {
+  sSTORAGEKEYtag keys{};
+  sGetDocKeysDB(database, id, &keys);
+  std::size_t length = 0;
+  for (int i = 4; i < 8; ++i) length = 256 * length + static_cast<unsigned char>(keys.rec[i]);
+  return text.size() < length;
+}
+
 // All clients have ended.
 void checkDatabases() {
   last<sINITtag>.interruptCallback = nullptr;
@@ -410,7 +420,7 @@ void checkDatabases() {
       int first = 0, any = 0;  // what stands behind the end of a text may be part of its record
       for (const auto& [id, text] : documents) {
         const std::size_t at = text.find(word);
-        any += at != text.npos;
+        any += at != text.npos || isCut(status.handle, id, text);
         first += at != text.npos && at == text.find("letter");
       }
       const int hits = sSearchDB(status.handle, word.c_str(), 0);
