@@ -84,7 +84,8 @@ class RandomQueries {
   struct Context {
     Fields fields;
     Joining joining;
-    bool isInOr = false;  // which passes over a *, but not beside what can't be found
+    bool isInOr = false;       // which passes over a *, but not beside what can't be found
+    bool needsPlaces = false;  // which no list of numbers has
   };
 
   int below(int end) { return static_cast<int>(random_.below(static_cast<std::uint32_t>(end))); }
@@ -207,7 +208,7 @@ class RandomQueries {
                  });
   }
 
-  TestQuery comparison() {
+  TestQuery comparison(bool needsPlaces) {
     const auto isValue = [](const TestWord& word) { return !word.isStopWord() && !word.isOperator(); };
     TestWord low, high;
     do {
@@ -227,7 +228,7 @@ class RandomQueries {
         Found found = between.find(database);
         found.best.reset();  // it counts as a very common word
         // There is a list of all numbers in a field, if it has any.
-        if (areNumbers && !numbers.find(database).hits.empty()) found.kind = Found::documents;
+        if (areNumbers && !needsPlaces && !numbers.find(database).hits.empty()) found.kind = Found::documents;
         return found;
       });
     };
@@ -276,7 +277,7 @@ class RandomQueries {
       case 3:
         return misspelled(context.fields);
       case 4:
-        return namesFields ? comparison() : word(context.fields);
+        return namesFields ? comparison(context.needsPlaces) : word(context.fields);
       case 5:
         if (earlier.empty() || context.fields != usualFields) return word(context.fields);
         return below(2) == 0 ? oneOf(earlier) : earlier.back();
@@ -356,7 +357,9 @@ class RandomQueries {
       return closed(context, std::min(depth, below(3)));
     if (strength == notStrength && below(3) == 0)
       return negation(part(context, gapStrength, depth - 1), "not ");
+    const bool isNotSame = strength == notStrength && below(2) == 0;
     context.isInOr |= strength == orStrength;
+    context.needsPlaces |= strength == gapStrength || isNotSame;
     const TestQuery left = part(context, strength, depth - 1), right = part(context, strength + 1, depth - 1);
     if (strength == strengthOf(context.joining) && !right.text.starts_with("not ") && below(2) == 0) {
       return sideBySide(left, context.joining, right);
@@ -367,8 +370,8 @@ class RandomQueries {
       case andStrength:
         return joined(left, " and ", model::both, right);
       case notStrength:
-        return below(2) == 0 ? joined(left, " not ", model::less, right)
-                             : joined(left, " notsame ", model::notInParagraphsWith, right);
+        return isNotSame ? joined(left, " notsame ", model::notInParagraphsWith, right)
+                         : joined(left, " not ", model::less, right);
       default:
         return neighbours(left, right);
     }
@@ -405,13 +408,15 @@ class RandomQueries {
   // All that stands between parentheses, or in none.
   TestQuery whole(Context context, int depth) {
     if (!namesFields || below(12) > 0) return part(context, orStrength, depth);
+    const bool isAlone = below(2) == 0;
     context.isInOr |= context.joining == byOr;
+    context.needsPlaces |= !isAlone && strengthOf(context.joining) == gapStrength;
     const auto& [name, fields] = fieldNames();
     Context before = context;
     before.fields = fields;
     TestQuery query = part(before, orStrength, depth);
     query.text += " :: " + name;
-    return below(2) == 0 ? query : sideBySide(query, context.joining, part(context, orStrength, depth));
+    return isAlone ? query : sideBySide(query, context.joining, part(context, orStrength, depth));
   }
 
   RandomData& random_;
