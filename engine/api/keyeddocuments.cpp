@@ -103,6 +103,12 @@ class KeyedDocuments {
     std::int32_t docid;
     auto operator<=>(const Candidate&) const = default;
   };
+  // What stands at the place of a stored document now.
+  struct Stored {
+    bool isHere = false;  // its file is read again
+    std::string key;
+    std::optional<Words> words;  // of that key, where no other document can stand
+  };
 
   std::int32_t find(const FynView& reader, std::uint32_t at) {
     const std::string text = keyOf(database_, reader, field_);
@@ -118,7 +124,7 @@ class KeyedDocuments {
   VykMsg* compareLengths() {
     std::unordered_map<std::int32_t, std::size_t> lengths;
     for (const auto& [text, key] : keys_) {
-      if (key.found.size() == 1 && keyOf(database_, textOf(key.found[0]), field_) == text) continue;
+      if (key.found.size() == 1 && read(key.found[0]).key == text) continue;
       for (const std::int32_t docid : key.found) lengths[docid] = 0;
     }
     if (lengths.empty()) return nullptr;
@@ -145,14 +151,12 @@ class KeyedDocuments {
     std::vector<Candidate> found;
     for (const std::int32_t docid : key.found) {
       if (database_.locations().isTouched(docid)) continue;
-      const bool isHere = start_ == 0 && isThisFile(FynRecordKeys::nameIn(placeOf(docid).cntnr()));
-      const FynView document = textOf(docid);
-      const std::string now = keyOf(database_, document, field_);
+      const Stored& stored = read(docid);
       // A text elsewhere may tell another key with the same words.
-      if (now == text) {
-        found.push_back({isHere, docid});
-      } else if (knowsFields_ && (isHere || !hasWords(now, key.words) || !isAtItsPlace(document))) {
-        found.push_back({3 - isHere, docid});
+      if (stored.key == text) {
+        found.push_back({stored.isHere, docid});
+      } else if (knowsFields_ && stored.words != key.words) {
+        found.push_back({3 - stored.isHere, docid});
       }
     }
     std::ranges::sort(found);
@@ -207,9 +211,22 @@ class KeyedDocuments {
     return known->second;
   }
 
-  // What stands at its place now.
   FynView textOf(std::int32_t docid) {
     return database_.openDocView(docid, FynRecordMixin::PROTOCOL, "FYN_ASCII_POL");
+  }
+
+  // Once for all keys: each one without words asks for every document that has none there.
+  const Stored& read(std::int32_t docid) {
+    const auto [known, isNew] = stored_.try_emplace(docid);
+    Stored& stored = known->second;
+    if (!isNew) return stored;
+    const FynView document = textOf(docid);
+    stored.isHere = start_ == 0 && isThisFile(FynRecordKeys::nameIn(placeOf(docid).cntnr()));
+    stored.key = keyOf(database_, document, field_);
+    if (stored.isHere || !isAtItsPlace(document)) return stored;
+    FynQueryExpression query;
+    if (VykResultCode(readWords(stored.key, query, stored.words.emplace()))) stored.words.reset();
+    return stored;
   }
 
   FynRecordKeys placeOf(std::int32_t docid) {
@@ -243,12 +260,6 @@ class KeyedDocuments {
     words.erase(std::unique(words.begin(), words.end()), words.end());
     if (query.kind == FynQueryExpression::chain) query.kind = FynQueryExpression::all;
     return nullptr;
-  }
-
-  bool hasWords(const std::string& text, const Words& words) {
-    FynQueryExpression query;
-    Words its;
-    return !VykResultCode(readWords(text, query, its)) && its == words;
   }
 
   // The documents whose keys have these words, with others or without.
@@ -289,7 +300,8 @@ class KeyedDocuments {
   const bool knowsFields_ = database_.schema().indexSize() != FynMemoryIndexer::tiny;
   const std::string quote_{FynSystemString(phraseLine).view()};
   std::unordered_map<std::string, Key> keys_;  // of the file
-  std::optional<Documents> wordless_;          // those without a word in their keys
+  std::unordered_map<std::int32_t, Stored> stored_;
+  std::optional<Documents> wordless_;  // those without a word in their keys
   // Of the files with documents that were found, and whether it is this one.
   std::map<std::string, bool> names_{{std::string(file_), true}};
 };

@@ -229,6 +229,29 @@ TEST_F(KeyedDocuments, MayHaveKeysOfStopWords) {
   }
 }
 
+// Each may be that of any document without a word in its key.
+TEST_F(KeyedDocuments, MayHaveManyKeysOfStopWords) {
+  sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
+  std::string others, many;
+  for (int i = 0; i < 3'000; ++i) others += "-TEXT-\nwhale\n-ENDDOC-\n";
+  write("others.txt", others);
+  add(sea, {"others.txt"});
+  for (const std::string first : {"the", "of", "and", "to", "in", "is", "it"}) {
+    for (const char* second : {" the", " of", " and", " to", " in", " is", " it"})
+      many += document(first + second, "ship");
+  }
+  write("one.txt", document("that", "ship"));
+  write("many.txt", many);
+  std::clock_t times[2];
+  for (int i = 0; i < 2; ++i) {
+    const std::clock_t begin = std::clock();
+    ASSERT_EQ(load(sea, i == 0 ? "one.txt" : "many.txt"), 1) << messages();
+    times[i] = std::clock() - begin;
+  }
+  EXPECT_LT(times[1], 8 * times[0]);
+  EXPECT_EQ(sNumDLDB(sea), 3'050);
+}
+
 // Whatever else there is: other letters stand at their places each time.
 TEST_F(KeyedDocuments, MoveInASmallFileInTime) {
   sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
