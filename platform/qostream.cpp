@@ -6,9 +6,7 @@
 #include <filesystem>
 #include <limits>
 #include <memory>
-#include <sys/stat.h>
 #include <system_error>
-#include <unistd.h>
 
 #include "platform/fynerrorhandler.h"
 #include "platform/qopath.h"
@@ -163,21 +161,13 @@ VykString followLinks(std::filesystem::path path) {
   return VykString(path.string());
 }
 
-// Rights are those of an owner and a group: without them the umask's are better.
-void copyRights(const VykString& from, const VykString& to) {
-  struct stat rights;
-  if (::stat(from.c_str(), &rights) == 0 && ::chown(to.c_str(), rights.st_uid, rights.st_gid) == 0) {
-    ::chmod(to.c_str(), rights.st_mode & 0777);
-  }
-}
-
 }  // namespace
 
 VykMsg* qoReplaceFile(const char* name, std::string_view bytes, VykFileSystem::Access access) {
   const VykString target = followLinks(name), aside = qoMakeTemp(qoSplitPath(target), "fynXXXXXX");
   std::unique_ptr<VykAbsBinaryFile> file;
   if (VykMsg* message = VykBinaryFileCreate(aside.c_str(), file, 0, access)) return message;
-  if (access == VykFileSystem::Access::shared) copyRights(target, aside);
+  if (access == VykFileSystem::Access::shared) file->takeRightsOf(target);
   VykMsg* message = file->write(0, bytes.data(), bytes.size());
   file.reset();
   if (!message) message = VykFileRename(aside.c_str(), target.c_str());

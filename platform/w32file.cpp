@@ -11,6 +11,7 @@
 #include <string>
 #include <sys/stat.h>
 #include <system_error>
+#include <tuple>
 #include <unistd.h>
 #include <vector>
 
@@ -68,9 +69,6 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
   void isNewIn(const std::string& directory) {
     std::error_code none;
     newIn_ = std::filesystem::absolute(directory, none).string();  // the process may go elsewhere
-  }
-  bool takeRightsOf(const VykWin32BinaryFile& other) {
-    return ::fchmod(handle_, other.opened_.st_mode & 0777) == 0;
   }
 
   VykString name() const override { return name_; }
@@ -152,6 +150,14 @@ class VykWin32BinaryFile : public VykAbsBinaryFile {
     struct flock lock = rangeOf(F_WRLCK, firstMark, state);
     return state > 0 && ownHandle() && ::fcntl(handle_, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
   }
+  void takeRightsOf(const VykString& name) override {
+    struct stat other;
+    if (::stat(systemName(name).c_str(), &other) != 0) return;
+    // Only root can give a file to another user, and others only to groups of theirs.
+    std::ignore = ::fchown(handle_, static_cast<uid_t>(-1), other.st_gid);
+    std::ignore = ::fchown(handle_, other.st_uid, static_cast<gid_t>(-1));
+    ::fchmod(handle_, other.st_mode & 0777);
+  }
 
  private:
   // Locks are on bytes behind any that a file can have, but for the first one.
@@ -210,7 +216,7 @@ VykMsg* replaceByCopy(VykWin32BinaryFile& source, const std::string& target) {
   VykWin32BinaryFile copy;
   if (!copy.takeHandle(::mkostemp(name.writable(), O_CLOEXEC), name)) return VykWin32Error();
   VykMsg* cause = VykCopyBytes(source, copy, 0);
-  if (!cause && !copy.takeRightsOf(source)) cause = VykWin32Error();
+  copy.takeRightsOf(source.name());
   if (!cause) cause = copy.flush();
   if (!cause && ::rename(name.c_str(), target.c_str()) != 0) cause = VykWin32Error();
   if (cause) ::unlink(name.c_str());

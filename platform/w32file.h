@@ -61,6 +61,9 @@ class FYN_EXPORT VykAbsBinaryFile {
   // Whether another object has marked an older state.
   virtual bool isMarkedBefore(std::uint32_t /*state*/) { return false; }
 
+  // Lets those open this new file who may open the one with that name, as far as the user can do it.
+  virtual void takeRightsOf(const VykString& /*name*/) {}
+
   // Reads exactly `count` bytes; fewer is the failure VYK_EOF, with those that there were in the buffer.
   VykMsg* read(const VykFileOffset& at, void* buffer, std::size_t count, std::size_t& got);
   VykMsg* read(const VykFileOffset& at, void* buffer, std::size_t count);

@@ -124,8 +124,10 @@ FynTransResult FynStorageFiles::lock(bool& leftOver) {
     leftOver = !VykBinaryFileOpenReadWrite(lockName_.c_str(), file);
     cause = leftOver ? nullptr : VykBinaryFileCreate(lockName_.c_str(), file);
     if (cause) continue;
+    // Should this writer die, the next one may be another user.
+    if (!leftOver && !files_.empty()) file->takeRightsOf(files_.front()->fileName());
     if (!file->tryLock()) return qoTransExternalWriteExist;
-    if (!file->unchanged()) continue;
+    if (!file->isNamed()) continue;
     lock_ = std::move(file);
     return qoTransSuccess;
   }

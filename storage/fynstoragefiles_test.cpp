@@ -11,6 +11,7 @@
 #include <optional>
 #include <random>
 #include <string>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -291,6 +292,22 @@ TEST_F(StorageFilesOnDisk, HaveOneWriter) {
   ASSERT_EQ(other.files.abort(), nullptr);
   ASSERT_EQ(other.files.start(fynRead), qoTransSuccess);
   EXPECT_TRUE(other.files.changed());  // what was changed in memory is to be forgotten
+}
+
+// Root may write to the database of a service and die: the service goes on.
+TEST_F(StorageFilesOnDisk, LetWhoMayWriteTakeTheirLockFileOver) {
+  ASSERT_EQ(Database(path).create(1), nullptr);
+  ASSERT_TRUE(::geteuid() != 0 || ::chown((path + ".db").c_str(), 1, 1) == 0);
+  ASSERT_EQ(::chmod((path + ".db").c_str(), 0666), 0);
+  Database database(path);
+  ASSERT_EQ(database.open(), nullptr);
+  ASSERT_EQ(database.files.start(fynWrite), qoTransSuccess);
+  struct stat file, lock;
+  ASSERT_EQ(::stat((path + ".db").c_str(), &file), 0);
+  ASSERT_EQ(::stat((path + ".lck").c_str(), &lock), 0);
+  EXPECT_EQ(lock.st_uid, file.st_uid);
+  EXPECT_EQ(lock.st_gid, file.st_gid);
+  EXPECT_EQ(lock.st_mode, file.st_mode);
 }
 
 TEST_F(StorageFilesOnDisk, SettleWhatADeadWriterLeft) {
