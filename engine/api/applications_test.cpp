@@ -68,9 +68,9 @@ int backUp(sDatabase* database, const char* command) {
   return isDone;
 }
 
-/* Brings back what backUp(letters, "cp letters.db letters.bak") has copied. */
+/* Brings back what backUp(letters, "cp -p letters.db letters.bak") has copied. */
 int bringBack(sDatabase* letters) {
-  return backUp(letters, "cp letters.bak letters.new && mv letters.new letters.db");
+  return backUp(letters, "cp -p letters.bak letters.new && mv letters.new letters.db");
 }
 
 class ApplicationsTest : public ApiDatabaseTest {
@@ -169,7 +169,7 @@ TEST_F(ApplicationsTest, GoBackWhileOthersRead) {
   write("one.txt", "white whale\n");
   sDatabase* letters = make("letters");
   add(letters, {"one.txt"});
-  EXPECT_EQ(backUp(letters, "cp letters.db letters.bak"), 1);
+  EXPECT_EQ(backUp(letters, "cp -p letters.db letters.bak"), 1);
   const pid_t reader = ::fork();
   if (reader == 0) {
     ::alarm(60);  // a test that fails leaves nobody behind
