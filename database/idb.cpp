@@ -267,6 +267,11 @@ bool iDB::admit(const char* password, std::string user) {
     handler().warning(FynSystemString(inTransactionLine).view(), name_);
     return false;
   }
+  // The rights may name a field that others have added.
+  if (!cause && isOpen() && !inTransaction()) {
+    const FynReading reading(*this);
+    return reading && admit(nullptr, user);
+  }
   if (!cause && !rights.isFor(record)) cause = VykError(FYN_IDB_CREATEENCRYPTER, name_);
   if (!cause) cause = rights.apply(user, open_->mode, languageSystem(), settings(), answer);
   VykReportWarning(cause);
@@ -277,6 +282,7 @@ bool iDB::admit(const char* password, std::string user) {
   }
   if (!open_->encrypter) open_->encrypter = std::make_unique<FynDbEncrypter>(&handler());
   open_->user = std::move(user);
+  open_->mustAdmit = false;
   return true;
 }
 

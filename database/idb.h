@@ -178,6 +178,7 @@ class iDB : public FynDatabaseInfo {
     std::string user;                           // as the access rights know who opened it
     bool hasClasses = false;                    // records and views know the database
     bool mustReload = false;                    // memory may differ from the files
+    bool mustAdmit = false;                     // the access rights may name fields that others have added
     bool isBeingRemoved = false;                // some of the files may have gone
     std::vector<FynField> fields;
     std::optional<std::uint32_t> fieldsMadeAt;  // the schema's count of changes

@@ -62,9 +62,11 @@ bool iDB::startStructures(FynMode mode, bool reload) {
     return false;
   }
   if (!locations().start(mode, reload)) return false;
+  const std::uint32_t fieldChanges = settings().fieldChanges();
   VykMsg* cause = settings().beginTransaction(mode);
   VykReportWarning(cause);
-  return !cause;
+  open_->mustAdmit |= !open_->user.empty() && settings().fieldChanges() != fieldChanges;
+  return !cause && (!open_->mustAdmit || admit(nullptr, open_->user));
 }
 
 bool iDB::endStructures() {

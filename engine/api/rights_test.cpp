@@ -107,6 +107,30 @@ TEST_F(AccessRights, HoldForTheFilesThatFollow) {
   EXPECT_EQ(sSearchDB(sea, "whale", 0), 1) << messages();
 }
 
+// A program that runs for long hides them like one that begins now.
+TEST_F(AccessRights, HoldForFieldsThatOthersAdd) {
+  sDatabase* sea = open("dora", 0);
+  ASSERT_NE(sea, nullptr) << messages();
+  const std::string rights = directory_.read("sea.aut"), line = rights.substr(0, rights.find(" ALL WRITE"));
+  const std::string dora = line.substr(line.rfind('\n') + 1, line.rfind(' ') - line.rfind('\n'));
+  std::string definition = directory_.read("sea.def"), hidden = rights;
+  for (const std::string field : {"wages", "bonus"}) {
+    const bool opensAgain = field == "bonus";
+    write("sea.def", definition += field + " (DS)\n");
+    write("sea.aut", hidden += dora + "FIELD " + field + " NONE\n");
+    write("new.txt", "-" + field + "-" + field + "\n-TEXT-whale\n-ENDDOC-\n");
+    sEnvironment* other = sInit(FYN_RESOURCES, nullptr, directory_.path().c_str(), &client_);
+    sDBSTATtag status{};
+    EXPECT_EQ(sAddDBL(other, "sea", directory_.path("sea").c_str(), nullptr), 1);
+    ASSERT_EQ(sOpenDB(other, "sea", "boss", 1, &status), 1) << messages();
+    add(status.handle, {"new.txt"});
+    EXPECT_EQ(find(status.handle, field), opensAgain ? "3" : "2");
+    EXPECT_EQ(sQuit(other), 1);
+    EXPECT_TRUE(!opensAgain || open("dora", 0)) << messages();
+    EXPECT_EQ(find(sea, field), "") << messages();
+  }
+}
+
 TEST_F(AccessRights, HideFieldsWhereverTheyShow) {
   sDatabase* sea = open("carl", 0);
   ASSERT_NE(sea, nullptr) << messages();
