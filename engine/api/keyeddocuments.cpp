@@ -19,6 +19,7 @@
 #include "documents/framework/fynviewclass.h"
 #include "engine/api/documentfiles.h"
 #include "index/fynstoredremovals.h"
+#include "index/fynterm.h"
 #include "platform/fynhost.h"
 #include "query/evaluation/fyntermmatcher.h"
 
@@ -254,6 +255,10 @@ class KeyedDocuments {
     if (VykMsg* cause = searcher.readQuery(quote_ + text + quote_, FynQueryParser::searching, query))
       return cause;
     takeWords(query, words);
+    for (std::string& word : words) {
+      if (VykMsg* cause = database_.languageSystem().sortableKey(std::string(word), word, fynLongestKey))
+        return cause;
+    }
     if (FynMemoryIndexer::knowsPlaces(database_.schema().indexSize())) return nullptr;
     // Without places a field has each word once, and there are no phrases.
     std::ranges::sort(words);
@@ -285,7 +290,8 @@ class KeyedDocuments {
     if (VykMsg* cause = database_.searcher().collect(query, FynInterrupt(), hits)) return cause;
     FynDynArrayReader reader(*hits);
     while (const auto* hit = static_cast<const FynHit*>(reader.next())) {
-      key.found.push_back(static_cast<std::int32_t>(hit->document));
+      const auto docid = static_cast<std::int32_t>(hit->document);
+      if (!database_.locations().isTouched(docid)) key.found.push_back(docid);  // the others are replaced
     }
     if (key.words.empty()) wordless_ = key.found;
     return nullptr;

@@ -189,16 +189,31 @@ TEST_F(KeyedDocuments, MayHaveKeysThatIndexesTakeApartOrStem) {
   }
 }
 
-// A search for one number finds the other.
-TEST_F(KeyedDocuments, MayHaveNumbersThatDifferInZerosOnly) {
+// A search for one of them finds the other.
+TEST_F(KeyedDocuments, MayDifferInZerosOrAtTheEndOfALongWord) {
   sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
-  write("one.txt", document("7", "whale") + document("B-12", "shark"));
-  write("two.txt", document("007", "squid") + document("B-012", "ray"));
+  const std::string word(255, 'x');
+  write("one.txt", document("7", "whale") + document("B-12", "shark") + document(word + "y", "heron"));
+  write("two.txt", document("007", "squid") + document("B-012", "ray") + document(word + "z", "finch"));
   for (const char* file : {"one.txt", "two.txt", "one.txt"}) {
     ASSERT_EQ(load(sea, file), 1) << messages();
   }
-  EXPECT_EQ(sNumDLDB(sea), 4);
-  for (const char* text : {"whale", "shark", "squid", "ray"}) EXPECT_NE(find(sea, text), "") << text;
+  EXPECT_EQ(sNumDLDB(sea), 6);
+  for (const char* text : {"whale", "shark", "heron", "squid", "ray", "finch"})
+    EXPECT_NE(find(sea, text), "") << text;
+}
+
+TEST_F(KeyedDocuments, StandInKeysThatTheTransactionHasLoaded) {
+  sDatabase* sea = make("sea", "text (DS)\nnumber (DSK)\n");
+  write("one.txt", document("4711-B", "whale"));
+  write("two.txt", document("4711", "shark"));
+  ASSERT_EQ(load(sea, "one.txt"), 1) << messages();
+  int result = 0;
+  sTRANStag* transaction = sStartTransDB(sea, 1, &result);
+  for (const char* file : {"one.txt", "two.txt"}) EXPECT_EQ(sAddFileByKeyDB(transaction, file), 1);
+  EXPECT_EQ(sProcessTransDB(transaction) * sCommitTransDB(transaction, nullptr), 1);
+  EXPECT_EQ(messages(), "");
+  EXPECT_EQ(sNumDLDB(sea), 2);
 }
 
 // No search finds them.
