@@ -142,9 +142,8 @@ class iDB : public FynDatabaseInfo {
   // or where the text was edited in its place, the flush goes through the dictionary, once for all such
   // documents. In an index that knows no places, some edits that keep the number of words can't be seen.
   std::int32_t deindexRecord(const FynView& reader, std::int32_t docid);
-  // Replaces a document's text. An old one that is known to be edited is not read.
-  std::int32_t reindexRecord(const FynView& before, const FynView& after, std::int32_t docid,
-                             bool isEdited = false);
+  // Replaces a document's text. The old one may be null, too.
+  std::int32_t reindexRecord(const FynView& before, const FynView& after, std::int32_t docid);
 
   // Writes the index and the locations into a new database, which `createFor` has begun, and commits it: or
   // else abort it. The copy of a protected database is protected alike. Needs a transaction that has changed
@@ -218,8 +217,8 @@ class iDB : public FynDatabaseInfo {
   bool touch(std::int32_t docid, std::int32_t failure);
   bool makeIndexer();
   FynView indexView(const FynView& reader, std::int32_t docid, std::int32_t failure);
-  // Where the text is no longer what was indexed, by what the index has of it.
-  bool takeOut(const FynView& view, std::int32_t docid, bool isEdited);
+  // Without a text, or where it is no longer what was indexed, by what the index has of it.
+  bool takeOut(const FynView& view, std::int32_t docid);
   bool liveDocuments(FynVirtualBitStrings& documents);
   VykMsg* copyWords(iDB& copy, const FynVirtualBitStrings& documents);
   bool encrypt(const FynView& document) const;

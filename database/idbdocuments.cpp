@@ -78,19 +78,15 @@ std::int32_t iDB::deindexRecord(const FynView& reader, std::int32_t docid) {
   if (!wasThere || !touch(docid, 2878)) return 0;
   if (!makeIndexer()) return -1;
   const FynView view = reader ? indexView(reader, docid, 66) : FynView();
-  if (!view) {
-    open_->indexer->removeStored(docid);
-    return removeLocation(docid) ? 1 : -1;
-  }
-  if (!decrypt(reader)) {
+  if (view && !decrypt(reader)) {
     handler().internal(67, docid, path_);
     return -1;
   }
-  if (!takeOut(view, docid, false) || !removeLocation(docid)) {
+  if (!takeOut(view, docid) || !removeLocation(docid)) {
     handler().internal(1914, docid, path_);
     return -1;
   }
-  if (!reader.as<FynRecordMixin>()->remove()) {
+  if (view && !reader.as<FynRecordMixin>()->remove()) {
     handler().internal(68, docid, path_);
     return -1;
   }
@@ -98,21 +94,21 @@ std::int32_t iDB::deindexRecord(const FynView& reader, std::int32_t docid) {
   return 1;
 }
 
-std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std::int32_t docid,
-                                bool isEdited) {
+std::int32_t iDB::reindexRecord(const FynView& before, const FynView& after, std::int32_t docid) {
   if (!locations().has(docid) || !touch(docid, 2879)) return 0;
-  const FynView oldView = indexView(before, docid, 69);
-  const FynView newView = oldView ? indexView(after, docid, 70) : FynView();
+  const bool hasOldText = before && !isSameRecord(before, after);
+  const FynView oldView = hasOldText ? indexView(before, docid, 69) : FynView();
+  const FynView newView = indexView(after, docid, 70);
   if (!newView) {
     locations().untouch(docid);
     return 0;
   }
   if (!makeIndexer()) return -1;
-  if (!decrypt(before)) {
+  if (before && !decrypt(before)) {
     handler().internal(1547, docid, path_);
     return -1;
   }
-  if (!takeOut(oldView, docid, isEdited || isSameRecord(before, after))) {
+  if (!takeOut(oldView, docid)) {
     handler().internal(1916, docid, path_);
     return -1;
   }
@@ -158,16 +154,16 @@ bool iDB::isSameRecord(const FynView& before, const FynView& after) const {
 }
 
 // Where the text was edited to as many words, the flush finds out.
-bool iDB::takeOut(const FynView& view, std::int32_t docid, bool isEdited) {
+bool iDB::takeOut(const FynView& view, std::int32_t docid) {
   FynMemoryIndexer& indexer = *open_->indexer;
-  if (!isEdited) {
+  if (view) {
     const std::int32_t before = indexer.wordsDeleted();
     if (view.as<FynIndexContentsMixin>()->indexContents(docid, indexer, FynIndexerMixin::remove) < 0) {
       return false;
     }
-    isEdited = indexer.wordsDeleted() - before != indexer.storedLength(docid);
+    if (indexer.wordsDeleted() - before == indexer.storedLength(docid)) return true;
   }
-  if (isEdited) indexer.removeStored(docid);
+  indexer.removeStored(docid);
   return true;
 }
 

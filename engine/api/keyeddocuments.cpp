@@ -178,14 +178,8 @@ class KeyedDocuments {
   }
 
   std::int32_t replace(const Candidate& old, const FynView& reader, std::uint32_t at) {
-    const FynView before = textOf(old.docid);
-    if (!before) {
-      const FynRecordKeys place = placeOf(old.docid);
-      database_.handler().internal(185, old.docid, FynRecordKeys::nameIn(place.app()),
-                                   FynRecordKeys::nameIn(place.cntnr()));
-      return 0;
-    }
-    const std::int32_t result = database_.reindexRecord(before, reader, old.docid, old.doubt > 0);
+    const FynView before = old.doubt > 0 ? FynView() : textOf(old.docid);  // or others may stand there
+    const std::int32_t result = database_.reindexRecord(before, reader, old.docid);
     if (result < 1) database_.handler().internal(186, result, file_, at);
     return result;
   }

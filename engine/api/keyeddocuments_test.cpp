@@ -95,9 +95,9 @@ TEST_F(KeyedDocuments, LeaveTheIdsOfThoseThatAreGone) {
   EXPECT_EQ(find(sea, "whale") + find(sea, "shark") + find(sea, "finch"), "1 2 3 ");
 }
 
-// Night after night each key stands in one file or the other, or in none, with its old text or a new one. All
-// are there from the first night on: a new one is taken for another at whose place it stands, if that has its
-// words.
+// Night after night each key stands in one file or the other, or in none, with its old text or a new one. A
+// file without any has gone. All are there from the first night on: a new one is taken for another at whose
+// place it stands, if that has its words.
 TEST_F(KeyedDocuments, StandOnceWhateverAnExportDoes) {
   std::vector<std::string> keys = {
       "Moby", "Moby Dick", "Old Moby Dick", "4711",           "4711-B",
@@ -111,17 +111,25 @@ TEST_F(KeyedDocuments, StandOnceWhateverAnExportDoes) {
       std::string files[3];
       std::set<std::string> exported;
       std::ranges::shuffle(keys, random);
+      const std::size_t gone = night == 100 ? 2 : random() % 4;
       for (std::size_t i = 0; i < keys.size(); ++i) {
         std::string& text = texts[keys[i]];
         if (text.empty() || random() % 2 == 0) text = "bird" + std::to_string(night) + std::to_string(i);
-        const std::size_t file = i < 2 || night == 100 ? i % 2 : random() % 3;
+        std::size_t file = night == 100 ? i % 2 : random() % 3;
+        if (file == gone) file = (file + 1) % 3;
         files[file] += document(keys[i], text);
         if (file < 2) exported.insert(keys[i]);
       }
-      write("one.txt", files[0]);
-      write("two.txt", files[1]);
-      for (const char* file : {random() % 2 == 0 ? "one.txt" : "./one.txt", "two.txt"})
-        ASSERT_EQ(load(sea, file), 1) << messages();
+      const char* names[] = {random() % 2 == 0 ? "one.txt" : "./one.txt", "two.txt"};
+      for (int i = 0; i < 2; ++i) {
+        write(names[i], files[i]);
+        if (files[i].empty()) std::filesystem::remove(directory_.path(names[i]));
+      }
+      for (int i = 0; i < 2; ++i) {
+        if (!files[i].empty()) {
+          ASSERT_EQ(load(sea, names[i]), 1) << messages();
+        }
+      }
       for (const std::string& key : exported) {
         const std::string found = find(sea, texts[key].c_str());
         ASSERT_EQ(found, ids.try_emplace(key, found).first->second) << key << " in night " << night;
@@ -348,13 +356,6 @@ TEST_F(KeyedDocuments, AreNotAddedTwice) {
   EXPECT_EQ(sStartTransDB(sea, 1, &result), nullptr);
   EXPECT_EQ(sAddFileByKeyDB(transaction, "two.txt"), 0);
   EXPECT_EQ(sAbortTransDB(transaction), 1);
-
-  messages();
-  std::filesystem::remove(directory_.path("one.txt"));
-  write("two.txt", document("7", "squid"));
-  EXPECT_EQ(load(sea, "two.txt"), 0) << "nobody can tell what the old one said";
-  EXPECT_NE(messages().find("stored document 1 "), std::string::npos);
-  EXPECT_EQ(sNumDLDB(sea), 2);
 }
 
 }  // namespace
