@@ -228,12 +228,13 @@ VykMsg* FynSchema_Db::continueFrom(const FynSchema_Db& earlier) {
   return nullptr;
 }
 
-// Changes the settings as others have changed the stored ones. What differs here from what was stored stays:
-// options of the application, what other sources insist on, fields that wait to be stored.
+// Changes the settings as others have changed the stored ones. What the application has changed stays, and so
+// does what differs here from what was stored: what other sources insist on, fields that wait to be stored.
 VykMsg* FynSchema_Db::takeOver(const FynSchemaElt& before, const FynSchemaElt& after,
-                               FynSchemaElt& settings) {
+                               FynSchemaElt& settings) const {
   FynSchemaElt all = before.deepCopy(false);
   if (VykMsg* message = all.merge(after)) return message;
+  for (const auto& change : changes_) all.set(FynSchemaKey(change.first.second), {});
   for (const FynSchemaElt& entry : FynSchemaEltIterator(all)) {
     const FynSchemaElt& key = entry.key();
     const FynSchemaElt old = before.findEntry(key), now = after.findEntry(key);
@@ -284,11 +285,6 @@ VykMsg* FynSchema_Db::commit() {
   if (VykMsg* cause = oldRecord_ ? oldRecord_->write(root(), transaction_.written) : write()) {
     return VykError(cause, SCHEMA_TRCOMMIT_NOT);
   }
-  // The file has them now, but for hidden labels; an old record has no more than the marks of the fields.
-  std::erase_if(changes_, [this](const auto& change) {
-    const auto& [field, key] = change.first;
-    return !field.empty() || (!oldRecord_ && key != SCHEMA_KEY_HideFieldLabels);
-  });
   differs_ = false;  // what changes from now on waits for the next one
   return nullptr;
 }

@@ -49,7 +49,7 @@ class FynSchema_Db : public FynSchema {
   // Settles the numbers of the fields and turns field lists into numbers. At a creation this stores the
   // schema.
   VykMsg* checkDbFields(FynNameCanonizer& canonizer);
-  // Goes on with what the application has changed in an earlier opening, and no commit has stored.
+  // Goes on with what the application has changed in an earlier opening.
   VykMsg* continueFrom(const FynSchema_Db& earlier);
 
   // One element for each field, in the order of their numbers, which never change. An element is the
@@ -99,9 +99,8 @@ class FynSchema_Db : public FynSchema {
   VykMsg* readStored(std::vector<unsigned char>& data) const;
   VykMsg* restore(const std::vector<unsigned char>& data, FynSchemaElt& settings) const;
   VykMsg* write();
-  static VykMsg* takeOver(const FynSchemaElt& before, const FynSchemaElt& after, FynSchemaElt& settings);
-  static VykMsg* takeOverFields(const FynSchemaElt& before, const FynSchemaElt& after,
-                                FynSchemaElt& settings);
+  VykMsg* takeOver(const FynSchemaElt& before, const FynSchemaElt& after, FynSchemaElt& settings) const;
+  VykMsg* takeOverFields(const FynSchemaElt& before, const FynSchemaElt& after, FynSchemaElt& settings) const;
 
   VykMsg* canonizeFieldName(FynSchemaElt& name, bool checkLength) const;
   VykMsg* canonizeNewFields();
@@ -121,7 +120,7 @@ class FynSchema_Db : public FynSchema {
   FynSchemaElt definition_;
   FynSchemaElt withdrawn_;  // the rights that this opening lacks, by the names of the fields
 
-  // Of the application, and not stored yet: values by the field, or none, and the key.
+  // Of the application: values by the field, or none, and the key.
   using Changes = std::map<std::pair<VykString, std::int32_t>, std::int32_t>;
   Changes changes_;
 

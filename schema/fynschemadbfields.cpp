@@ -109,7 +109,7 @@ void FynSchema_Db::adoptListedFields(const FynSchemaElt& listed) {
 }
 
 VykMsg* FynSchema_Db::takeOverFields(const FynSchemaElt& before, const FynSchemaElt& after,
-                                     FynSchemaElt& settings) {
+                                     FynSchemaElt& settings) const {
   if (after.count() > mostFields) return VykError(SCHEMA_DB_TOOMANY_FIELDS, mostFields + 1);
   FynSchemaElt fields = settings.lookup(FynSchemaKey(SCHEMA_KEY_DbFields));
   // A database that was made anew may have fewer.
@@ -126,6 +126,7 @@ VykMsg* FynSchema_Db::takeOverFields(const FynSchemaElt& before, const FynSchema
     }
     const bool isNew = i > before.count();
     for (const std::int32_t attribute : attributes) {
+      if (changes_.contains({field.string(), attribute})) continue;
       const FynSchemaElt& key = FynSchemaKey(attribute);
       const FynSchemaElt mine = field.getProperty(key), old = before.at(i).getProperty(key);
       const bool isChangedHere = mine.compare(old) != 0 && !(mine.isEmpty() && old.isEmpty());

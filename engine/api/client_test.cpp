@@ -250,6 +250,7 @@ TEST_F(ApiDatabaseTest, ReadsTheSettingsOfNewFiles) {
   status.queryStemming = 0;
   EXPECT_EQ(sModDB(sea, &status), 1);
   EXPECT_EQ(sSetOptDB(sea, "NOSEARCH:author"), 1);
+  add(sea, {});  // the commit stores them, and they stay his
 
   write("sea.def", definition);
   std::filesystem::rename(directory_.path("other.db"), directory_.path("sea.db"));
@@ -262,21 +263,26 @@ TEST_F(ApiDatabaseTest, ReadsTheSettingsOfNewFiles) {
   EXPECT_EQ(author.search, 0);
 }
 
-// What was committed since a backup goes with it, also where a program has changed it itself.
-TEST_F(ApiDatabaseTest, GoesBackToTheSettingsOfABackup) {
+// Whoever stores an option stores all marks of the definition file with it.
+TEST_F(ApiDatabaseTest, KeepsItsOptionsWhenOthersCommitTheirs) {
   sDatabase* sea = make("sea", "text (DS)\n");
-  std::filesystem::copy_file(directory_.path("sea.db"), directory_.path("backup.db"));
-  EXPECT_EQ(sSetOptDB(sea, "NOSEARCH:text"), 1);
+  EXPECT_EQ(sSetOptDB(sea, "NODISPLAY:text"), 1);
   EXPECT_EQ(sSetOptDB(sea, "AUTOSTEM:1"), 1);
   add(sea, {});
-  std::filesystem::rename(directory_.path("backup.db"), directory_.path("sea.db"));
+  sEnvironment* other = sInit(FYN_RESOURCES, nullptr, directory_.path().c_str(), &client_);
+  EXPECT_EQ(sAddDBL(other, "sea", directory_.path("sea").c_str(), nullptr), 1);
+  sDBSTATtag status{};
+  ASSERT_EQ(sOpenDB(other, "sea", nullptr, 1, &status), 1) << messages();
+  EXPECT_EQ(sSetOptDB(status.handle, "AUTOSTEM:0"), 1);
+  add(status.handle, {});
+  EXPECT_EQ(sQuit(other), 1);
+
   EXPECT_EQ(find(sea, "whale"), "");
   sFLDtag text{};
   EXPECT_EQ(sFindFldDB(sea, "text", &text), 1);
-  EXPECT_EQ(text.search, 1);
-  sDBSTATtag status{};
+  EXPECT_EQ(text.display, 0);
   EXPECT_EQ(sGetStatDB(sea, &status), 1);
-  EXPECT_EQ(status.queryStemming, 0);
+  EXPECT_EQ(status.queryStemming, 1);
 }
 
 // What an application holds of the old files ends with them.

@@ -697,8 +697,8 @@ int sSeekFldDB(sDatabase* database, int whence, int offset);
 int sGetFldDB(sDatabase* database, sFLDtag* field); /* at the cursor, which moves on */
 int sFindFldDB(sDatabase* database, const char* name, sFLDtag* field);
 /*
- * Changes display, search and title; the next commit stores it. Where a definition file names the fields, its
- * marks win again when the database is opened.
+ * Changes display, search and title; the next commit stores it. The program keeps it until it closes the
+ * database, whatever others commit; where a definition file names the fields, its marks win at an opening.
  */
 int sModFldDB(sDatabase* database, const sFLDtag* field);
 /*

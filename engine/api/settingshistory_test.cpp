@@ -1,6 +1,6 @@
 // Options, commits, backups and new definition files in any order. When others put files in the place of
 // those of an open database, its settings are as another program finds them now, but for what this one has
-// changed and not committed.
+// changed since it opened the database.
 #include <filesystem>
 #include <map>
 #include <string>
@@ -64,8 +64,12 @@ TEST_F(SettingsHistoryTest, AgreesWithWhoeverOpensNewFiles) {
   for (int round = 0; round < 100; ++round) {
     if (round % 5 == 0) write("backup", directory_.read("sea.db"));
     for (std::uint32_t n = random_.below(3); n > 0; --n) change(sea, changed);
-    if (random_.below(3) == 0) {
-      add(sea, {});
+    if (random_.below(3) == 0) add(sea, {});
+    if (random_.below(6) == 0) {
+      sDBSTATtag status{};
+      ASSERT_EQ(sCloseDB(sea), 1);
+      ASSERT_EQ(sOpenDB(environment_, "sea", nullptr, 1, &status), 1) << messages();
+      sea = status.handle;
       changed.clear();
     }
     int result = 0;
