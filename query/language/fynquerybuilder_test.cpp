@@ -162,7 +162,8 @@ TEST_F(QueryBuilder, MakesSomethingOfEverything) {
           {"(cat (dog", "all(CAT DOG)"},
           {"cat )) dog", "all(CAT DOG)"},
           {"the (of) and", "all(- -)"},
-          {"@a cat", "all(- CAT)"},
+          {"@title cat", "CAT"},
+          {"@title", "TITLE"},
           {"\"white whale", "chain(WHITE w1 WHALE)"}});
 }
 

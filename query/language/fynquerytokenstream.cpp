@@ -185,11 +185,15 @@ VykMsg* FynQueryTokenStream::resolve(Tokens& tokens, Tokens& result) {
     if (token.code == fynWord && next && (next->code == fynStem || next->code == fynStemOff)) {
       token.modifier = next->code;
     }
+    // "@author = ahab" needs no "@".
+    if (token.limitsFields() && i + 3 < tokens.size() && tokens[i + 2].isComparison()) continue;
     if (token.isEquality() && last && last->code == fynFieldName) {
       token.fields = last->fields;
       result.pop_back();
     } else if (token.isEquality() || token.limitsFields()) {
-      if (!last || !next || next->code != fynFieldName) {
+      // "@author ahab" only lacks a word, but "@author" and "= author" are nothing but one.
+      const bool isWord = token.isEquality() ? !last : tokens.size() == 2;
+      if (isWord || !next || next->code != fynFieldName) {
         token.code = token.kind;
       } else {
         if (token.code == fynEqual) token.code = fynInFields;  // "1851 = year"

@@ -82,6 +82,8 @@ TEST_F(QueryTokens, FieldsAndComparisons) {
           {"whale @who", "WHALE in:2:4"},
           {"whale @all", "WHALE in:1:2:3:4"},
           {"whale @a", "WHALE in:2"},
+          {"@author whale", "in:2 WHALE"},
+          {"@author = whale @date > 5", "=:2 WHALE% field:3 > 5"},
           {"title author", "TITLE AUTHOR"},
           {"bob@site.com", "BOB adj/1 SITE adj/1 COM"},
           {"1990 <= date <= 1995", "1990 <= field:3 <= 1995"},
