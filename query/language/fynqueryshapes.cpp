@@ -77,7 +77,7 @@ std::size_t FynExpressionLength(std::span<const FynQueryToken> run) {
     });
     if (!hasShape || (isTag && token.code == fynGreater)) return length;
     isTag |= token.code == fynLess && (before != field || behind == other);
-    if (token.isEquality() && before & (end | field) && behind != sign) length = i + 1;
+    if (token.isEquality() && before & (end | field)) length = i + 1;
   }
   return run.size();
 }

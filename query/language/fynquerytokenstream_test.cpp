@@ -125,6 +125,7 @@ TEST_F(QueryTokens, TellTextFromExpressions) {
   expect({{"date>5 <title> 5<date<7", "field:3 > 5 TITLE 5 < field:3 < 7"},
           {"whale,date<9,date>5", "WHALE field:3 < 9 field:3 > 5"},
           {"whale,date > 5", "WHALE field:3 > 5"},
+          {"date=#5 title!=#sea author=>bob", "=:3 5 !=:1 SEA% =:2 BOB%"},
           {"a[5] = sea_date = 7", "[A] 5 SEA adj/1 DATE 7"},
           {"word[da] = 5", "WORD DA 5"},
           {"word[5].title = sea; $date = 'sea'", "WORD 5 TITLE SEA DATE SEA"},
