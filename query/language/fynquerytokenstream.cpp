@@ -167,8 +167,11 @@ void FynQueryTokenStream::foldPatterns(Tokens& tokens) const {
 
 VykMsg* FynQueryTokenStream::resolve(Tokens& tokens, Tokens& result) {
   std::erase_if(tokens, [](const FynQueryToken& token) { return token.code == fynSeparator; });
-  // Alone an operator joins nothing: who types "near", or "or" for French gold, looks for the word.
-  if (tokens.size() == 1 && tokens[0].isSpelled()) tokens[0].code = tokens[0].kind;
+  // Alone an operator joins nothing: who types "near", or "en or" for French gold, looks for the word.
+  const auto stopWords = std::ranges::count(tokens, fynStopWord, &FynQueryToken::code);
+  if (stopWords + 1 == std::ssize(tokens) && tokens.back().isSpelled()) {
+    tokens.back().code = tokens.back().kind;
+  }
   bool isCompared = false;  // with a field: such a word is meant as it is spelled
   for (std::size_t i = 0; i < tokens.size(); ++i) {
     FynQueryToken& token = tokens[i];

@@ -158,7 +158,8 @@ TEST_F(QueryTokens, KeepPlainSentences) {
           {"page?s=5", "PAGE adj/1 [S] adj/1 5"},
           {"near the house; within reach", "near/1 [THE] HOUSE [WITHIN] REACH"},
           {") ] near/ w/", ") NEAR W"},
-          {" near ", "NEAR"}});
+          {" near ", "NEAR"},
+          {"the near", "[THE] NEAR"}});
 }
 
 TEST_F(QueryTokens, EarlierSearches) {
