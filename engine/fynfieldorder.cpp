@@ -158,10 +158,10 @@ class Sorter {
 };
 
 // The fields that a list names, in its order; 0 for one that this database doesn't have.
-std::vector<std::int32_t> fieldsIn(std::string_view names, const FynSchema_Db& settings) {
+std::vector<std::int32_t> fieldsIn(std::string_view names, FynClientDatabase& database) {
   std::vector<std::int32_t> fields;
   for (std::string_view name; !(name = FynTakeWord(names, " \t\n\v\f\r,")).empty();) {
-    FynParseFieldList(settings, name, {&fields.emplace_back(), 1});
+    FynParseFieldList(database.settings(), database.languageSystem(), name, {&fields.emplace_back(), 1});
   }
   return fields;
 }
@@ -177,7 +177,7 @@ std::int32_t FynSortHitsByFields(const std::vector<FynClientDatabase*>& database
   // A database may lack a field that others have: it counts as one that no document has.
   std::vector<std::vector<std::int32_t>> fields;
   for (FynClientDatabase* database : databases) {
-    fields.push_back(fieldsIn(names, database->settings()));
+    fields.push_back(fieldsIn(names, *database));
     if (fields.back().size() <= orders.size()) continue;
     database->handler().warning(FynSystemString(tooManyOrdersLine).view(), orders.size());
     fields.back().resize(orders.size());

@@ -51,7 +51,7 @@ std::int32_t FynFieldIndex(const FynSchema_Db& schema, std::string_view name) {
   return beginning;
 }
 
-std::int32_t FynParseFieldList(const FynSchema_Db& schema, std::string_view text,
+std::int32_t FynParseFieldList(const FynSchema_Db& schema, FynNameCanonizer& canonizer, std::string_view text,
                                std::span<std::int32_t> numbers) {
   std::size_t found = 0;
   for (;;) {
@@ -60,7 +60,7 @@ std::int32_t FynParseFieldList(const FynSchema_Db& schema, std::string_view text
     const std::string_view name = text.substr(0, text.find_first_of(separators));
     text.remove_prefix(name.size());
     if (name.size() > longestGiven) VykReportWarning(VykError(FYN_FIELDNAME_TOO_LONG, name, longestGiven));
-    const std::int32_t number = FynFieldIndex(schema, name.substr(0, longestGiven));
+    const std::int32_t number = FynFieldIndex(schema, canonizer.canonicalName(name.substr(0, longestGiven)));
     if (number < 1) {
       VykReportWarning(VykError(FYN_NOT_FIELDNAME, name));
     } else if (found++ < numbers.size()) {

@@ -497,7 +497,7 @@ TEST_F(FynSchemaDbTest, FindsFieldsByAnyFormOfTheirNames) {
   for (const auto& c : cases) EXPECT_EQ(FynFieldIndex(*schema, c.name), c.number) << c.name;
 
   std::int32_t numbers[2] = {};
-  EXPECT_EQ(FynParseFieldList(*schema, " ,body, nothing title  ti", numbers), 3);
+  EXPECT_EQ(FynParseFieldList(*schema, upper_, " ,body, nothing title  ti", numbers), 3);
   EXPECT_EQ(numbers[0], 3);
   EXPECT_EQ(numbers[1], 2);
   std::string bits(4, '?');

@@ -58,4 +58,18 @@ TEST_F(FieldOrderTest, NeedsMemoryForSomeOfTheHits) {
   EXPECT_FALSE(hasFile());
 }
 
+// The index spells umlauts out, and so do the stored names of fields.
+TEST_F(ApiDatabaseTest, KnowsFieldsByTheirGermanNames) {
+  sDatabase* sea = make("sea", "text (DST)\n\"H\xF6he\" (DS)\nlanguage = german\nCharset = latin1\n");
+  write("one.txt", "-TEXT-\nWelle\n-H\xD6HE-\n30\n-ENDDOC-\n");
+  add(sea, {"one.txt"});
+  ASSERT_EQ(sSearchDB(sea, "welle", 0), 1);
+  const int rising = 0;
+  EXPECT_EQ(sSortHitsByFieldsDB(sea, "h\xF6he", &rising, 1), 1) << messages();
+  EXPECT_EQ(sSetOptDB(sea, "TITLE:h\xF6he"), 1);
+  sFLDtag field;
+  ASSERT_EQ(sFindFldDB(sea, "h\xF6he", &field), 1);
+  EXPECT_EQ(field.title, 1);
+}
+
 }  // namespace

@@ -86,7 +86,7 @@ bool setFields(FynClientDatabase& database, std::int32_t attribute, bool on, std
   if (isKeyword(names, "ALL")) {
     for (std::int32_t i = 0; i < count; ++i) numbers[static_cast<std::size_t>(i)] = i + 1;
   } else {
-    count = FynParseFieldList(database.settings(), names, numbers);
+    count = FynParseFieldList(database.settings(), database.languageSystem(), names, numbers);
     if (count > most) {
       database.handler().warning(FynSystemString(tooManyFieldsLine).view(), most);
       count = most;
