@@ -54,6 +54,11 @@ int follow(sTRANStag* transaction, const char* before, const char* now) {
   return 0;
 }
 
+/* Loads a new export: documents keep their ids, and those that it lacks are taken out. */
+int replace(sTRANStag* transaction, const char* before, const char* now) {
+  return sAddFileByKeyDB(transaction, now) == 1 && sDelFileDB(transaction, before) == 1;
+}
+
 /* What stands for a password in the file; the program is linked with -lcrypt. */
 const char* hashOf(const char* password, const char* salt) {
   const char* hash = crypt(password, salt);
@@ -129,6 +134,23 @@ TEST_F(ApplicationsTest, FollowTheirFiles) {
   });
   EXPECT_EQ(find(sea, "shark"), "6");
   EXPECT_EQ(find(sea, "herring"), "");
+}
+
+// Of the sizes of a shirt, the index doesn't know S and M apart.
+TEST_F(ApplicationsTest, ReplaceAnExport) {
+  sDatabase* shop = make("shop", "text (DS)\nnumber (DSK)\n");
+  write("monday.txt", "-NUMBER-12-S\n-TEXT-\nwhite\n-ENDDOC-\n-NUMBER-12-M\n-TEXT-\nred\n-ENDDOC-\n");
+  write("tuesday.txt", "-NUMBER-12-M\n-TEXT-\nblue\n-ENDDOC-\n-NUMBER-12-L\n-TEXT-\ngrey\n-ENDDOC-\n");
+  const auto replaceBy = [](const char* before, const char* now) {
+    return [=](sTRANStag* transaction) { return replace(transaction, before, now); };
+  };
+  commit(shop, replaceBy("", "monday.txt"));
+  commit(shop, replaceBy("monday.txt", "tuesday.txt"));
+  std::filesystem::remove(directory_.path("monday.txt"));
+  EXPECT_EQ(find(shop, "white or red"), "");
+  EXPECT_EQ(find(shop, "blue"), "2");
+  EXPECT_EQ(find(shop, "grey"), "3");
+  EXPECT_EQ(messages(), "");
 }
 
 TEST_F(ApplicationsTest, HaveUsersThatCameLater) {

@@ -343,10 +343,14 @@ int sAddIntoFileDB(sTRANStag* transaction, const char* container, const char* so
 int sAddIntoFileAtDB(sTRANStag* transaction, const char* container, const char* source, int docid);
 /*
  * The same for files in the standard format, where a document replaces the one that has the same text in the
- * field that is marked as the key; a transaction takes each key once. The file may be one that was loaded
- * before and has changed since: what it no longer has stays until you delete it, but not where Index_Size is
- * TINY, and there documents may get new ids. Keys should differ in more than stop words, signs and zeros in
- * front of a number: when such documents move, one may take the place of another.
+ * field that is marked as the key, in any case and with any accents. Each one needs a key, without double
+ * quotes, a transaction takes each key once, and an empty file is refused.
+ *
+ * The file may be one that was loaded before and has changed since: what it no longer has stays until you
+ * delete it, but not where Index_Size is TINY, and there documents may get new ids. Keys should then differ
+ * in more than signs, zeros in front of a number, and stop words, as S and M are in English: when documents
+ * move, one may take the place of another, or be there twice. With a new file for each export none of that
+ * happens while the one before is there.
  */
 int sAddFileByKeyDB(sTRANStag* transaction, const char* file);
 int sAddFileIntoByKeyDB(sTRANStag* transaction, const char* container, const char* source);
