@@ -120,6 +120,7 @@ int main(int count, char** arguments) {
   sDatabase* database = openOrMake(environment, arguments[2], arguments[3]);
   for (int i = 4; database && i < count; ++i) answer(database, arguments[i]);
   char query[1000];
+  if (database && count == 4) fputs("Type a query, or Ctrl+D to end\n", stderr);
   while (database && count == 4 && fgets(query, sizeof query, stdin)) {
     query[strcspn(query, "\n")] = '\0';
     answer(database, query);

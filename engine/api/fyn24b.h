@@ -198,8 +198,8 @@ int sWriteDBL(sEnvironment* environment);
 
 /*
  * Opens a database of the list, by its name in any case, for reading (mode 0) or writing (1), and tells about
- * it. For one that is open already nothing changes; a higher mode is refused. A name that the list doesn't
- * have fails without a message.
+ * it. One that is open already stays as it is, but for the rights of its user; a higher mode is refused. A
+ * name that the list doesn't have fails without a message.
  *
  * Others may put new files in the place of an open database's: a backup, or one that was made anew. The next
  * transaction or search opens these; the current hits and document, the domain, all cursors and what the
@@ -216,10 +216,11 @@ int sOpenDB(sEnvironment* environment, const char* name, const char* password, i
  * English.
  *
  * A password protects it only when a file with the path and ".aut" behind it says who may open it, and which
- * fields he may not search or see. The creation puts hashes in the place of the passwords in this file:
+ * fields he may not search or see. The creation takes any password, but later only those in this file open
+ * the database. Each line begins with one, and the creation puts a hash in its place:
  *
- *   bob DATABASE ALL READ       or WRITE, which includes it; FULL is the same as WRITE
- *   bob FIELD notes NONE        or SEARCH or DISPLAY, which he still may; FULL is both
+ *   sesame DATABASE ALL READ    or WRITE, which includes it; FULL is the same as WRITE
+ *   sesame FIELD notes NONE     or SEARCH or DISPLAY, which he still may; FULL is both
  *
  * Case doesn't matter in a password, and it has no blanks. A field has its whole name, in quotes where that
  * has some; a password with a line for a field that the database doesn't have opens nothing. Afterwards only
