@@ -14,6 +14,7 @@ void addCharacter(unsigned char set, unsigned char number, std::string& text) {
     unsigned char set, first;
     std::string_view characters;
   } runs[] = {
+      {1, 9, "'''"},
       {1, 23, "\xDF"},
       {1, 26,
        "\xC1\xE1\xC2\xE2\xC4\xE4\xC0\xE0\xC5\xE5\xC6\xE6\xC7\xE7\xC9\xE9\xCA\xEA\xCB\xEB\xC8\xE8\xCD\xED\xCE"
@@ -24,6 +25,7 @@ void addCharacter(unsigned char set, unsigned char number, std::string& text) {
       {4, 17, "\xBD\xBC\xA2"},
       {4, 22, "\xAE\xA9"},
       {4, 25, "\xBE"},
+      {4, 27, "'''\"\"\"--"},
   };
   for (const auto& run : runs) {
     const std::size_t at = std::size_t{number} - run.first;  // beyond all runs for what comes before
