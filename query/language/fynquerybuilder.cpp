@@ -185,8 +185,8 @@ void FynQueryBuilder::applyOperators(Group& group, int strength) {
     } else if (item.code == fynEqual || item.code == fynNotEqual) {
       if (!hasRight) continue;
       Item& value = group.items[i + 1];
-      if (item.code == fynEqual && value.operand.kind == FynQueryExpression::ignored) {
-        value = std::move(item);  // "title = the whale"
+      if (value.operand.kind == FynQueryExpression::ignored && i + 2 < group.items.size()) {
+        value = std::move(item);  // "status = in progress"
       } else {
         modify(value.operand, item);
       }

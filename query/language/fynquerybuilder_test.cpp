@@ -132,6 +132,7 @@ TEST_F(QueryBuilder, ComparesFields) {
           {"\"white whale\" != title", "without(* chain(WHITE:1 w1 WHALE:1))"},
           {"whale not title = (a1 or b1)", "without(WHALE any(A1:1 B1:1))"},
           {"title != the", "without(* -)"},
+          {"title != the whale", "without(* WHALE:1)"},
           {"title != wh*", "without(* {}:1)"},
           {"title > m", "0..-1:1"},
           {"2 < 3", "all(0000000002 0000000003)"},
