@@ -41,6 +41,11 @@ int strengthOf(std::int32_t code) {
   }
 }
 
+bool takesNext(std::int32_t code) {
+  const int strength = strengthOf(code);
+  return code == fynEqual || code == fynNotEqual || (strength >= 8 && strength < strongest);
+}
+
 std::int32_t operatorOfGroup(std::int32_t code) {
   const std::int32_t kind = code & 7;
   return kind == fynGroupAnd ? fynAnd : kind == fynGroupAdjacent ? fynAdjacent : fynOr;
@@ -130,6 +135,9 @@ void FynQueryBuilder::close(std::vector<Group>& groups) {
   reduce(groups.back());
   std::vector<Item> left = std::move(groups.back().items);
   groups.pop_back();
+  // What a form has left empty goes with its operators: whale not title = "" not ship.
+  std::vector<Item>& before = groups.back().items;
+  while (left.empty() && !before.empty() && takesNext(before.back().code)) before.pop_back();
   for (Item& item : left) add(groups.back(), std::move(item));
 }
 
@@ -172,12 +180,13 @@ void FynQueryBuilder::modify(FynQueryExpression& operand, const Item& item) {
 
 void FynQueryBuilder::applyOperators(Group& group, int strength) {
   const bool joins = strengthOf(group.code) >= strength;
+  const auto isOperand = [&](std::size_t i) { return i < group.items.size() && group.items[i].isOperand(); };
   std::vector<Item> items;
   items.reserve(group.items.size());
   for (std::size_t i = 0; i < group.items.size(); ++i) {
     Item& item = group.items[i];
     const bool hasLeft = !items.empty() && items.back().isOperand();
-    const bool hasRight = i + 1 < group.items.size() && group.items[i + 1].isOperand();
+    const bool hasRight = isOperand(i + 1);
     if (item.isOperand() && joins && hasLeft) {
       FynQueryTerms::join(group, items.back().operand, std::move(item.operand));
     } else if (strengthOf(item.code) != strength) {
@@ -185,7 +194,7 @@ void FynQueryBuilder::applyOperators(Group& group, int strength) {
     } else if (item.code == fynEqual || item.code == fynNotEqual) {
       if (!hasRight) continue;
       Item& value = group.items[i + 1];
-      if (value.operand.kind == FynQueryExpression::ignored && i + 2 < group.items.size()) {
+      if (value.operand.kind == FynQueryExpression::ignored && isOperand(i + 2)) {
         value = std::move(item);  // "status = in progress"
       } else {
         modify(value.operand, item);

@@ -350,6 +350,11 @@ class RandomQueries {
     }
   }
 
+  // A form may have left a phrase empty.
+  std::string mark(const std::string& name) {
+    return " " + name + (below(8) == 0 ? " \"\" " + name + " " : " ");
+  }
+
   // Its operators are as strong as that, unless it is closed.
   TestQuery part(Context context, int least, int depth) {
     const auto strength = static_cast<Strength>(below(alone + 1));
@@ -366,12 +371,12 @@ class RandomQueries {
     }
     switch (strength) {
       case orStrength:
-        return joined(left, " or ", model::either, right);
+        return joined(left, mark("or"), model::either, right);
       case andStrength:
-        return joined(left, " and ", model::both, right);
+        return joined(left, mark("and"), model::both, right);
       case notStrength:
         return isNotSame ? joined(left, " notsame ", model::notInParagraphsWith, right)
-                         : joined(left, " not ", model::less, right);
+                         : joined(left, mark("not"), model::less, right);
       default:
         return neighbours(left, right);
     }
@@ -398,7 +403,7 @@ class RandomQueries {
     const bool isValue =
         query.find({}).kind != Found::passedOver && (!stems || isGroup || query.text[0] == '"');
     if (isValue && below(2) == 0) {
-      query.text = name + (isNegated ? " != " : " = ") + query.text;
+      query.text = name + (isNegated ? " != " : " = ") + (below(4) == 0 ? "of " : "") + query.text;
     } else {
       query.text += (isNegated ? " != " : below(2) == 0 ? " = " : " @") + name;
     }
