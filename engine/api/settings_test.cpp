@@ -94,11 +94,12 @@ class ThesaurusForAll : public ApiDatabaseTest {
 };
 
 TEST_F(ThesaurusForAll, StandsForOneWordAlsoInPhrases) {
-  write("words", "whale\twhale or orca\nnot\tnever\n");
+  write("words", "whale\twhale or orca\nnot\tnever\na\tone\n");
   sDatabase* sea = make("sea", "text (DS)\nthesaurus = sea words\n");
   for (const char* text : {"a white orca", "a white whale", "a white ship", "an orca"}) write(text, text);
   add(sea, {"a white orca", "a white whale", "a white ship", "an orca"});
-  for (const char* query : {"white whale", "\"white whale\"", "white adj whale", "white whale @any"}) {
+  for (const char* query :
+       {"white whale", "\"white whale\"", "white adj whale", "white whale @any", "a white whale"}) {
     EXPECT_EQ(find(sea, query), "1 2") << query;
   }
   EXPECT_EQ(find(sea, "not whale"), "3") << "neither has an operator";

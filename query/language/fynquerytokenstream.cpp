@@ -122,7 +122,8 @@ VykMsg* FynQueryTokenStream::putSynonyms(Tokens& tokens, bool areSynonyms, std::
 
     const std::int32_t next = i + 1 < tokens.size() ? tokens[i + 1].code : 0;
     const bool isAsked = next == fynSynonyms;
-    const bool isAutomatic = usesThesaurus_ && !areSynonyms && next != fynStemOff;
+    const bool isAutomatic =
+        usesThesaurus_ && !areSynonyms && token.code != fynStopWord && next != fynStemOff;
     std::string query;
     if (token.code > fynStopWord || !(isAsked || isAutomatic) || !references_.synonyms(token.text, query)) {
       result.push_back(std::move(token));
