@@ -736,7 +736,7 @@ sDatabase* sFindDictDB(sDatabase* database, const char* word, sDICTtag* found);
 /*
  * The thesaurus that a line like "thesaurus = sea words.txt" in the definition file names; 0 for none. It is
  * a text file with a line for each word: a tab stands between it and the query that takes its place, which
- * may go on in lines that begin with a tab.
+ * may go on in lines that begin with a tab. Only one line for a word counts.
  */
 typedef struct sTHEStag {
   char name[100], file[240];
