@@ -150,7 +150,7 @@ TEST_F(QueryTokens, KeepPlainSentences) {
           {"love it? ~50 years?!", "LOVE [IT] 50 or( YEARS<5,1-1,> adj( YEARS ) ) !"},
           {"life in a village (1850)", "LIFE [IN] [A] VILLAGE and%( 1850 )"},
           {"Mr. Smith's date: 5/6 -- 100%!", "MR SMITH adj/1 [S] DATE 5 adj/1 6 100 !"},
-          {"C++ & C#, 50% off", "C+ C 50 [OFF]"},
+          {"C++ & C#, 50% off", "C+ C 50 OFF"},
           {"?????? ^^^^ whale", "WHALE"},
           {"You *must* boil 10~20 eggs", "[YOU] [MUST] BOIL 10 adj/1 20 EGGS"},
           {"*the first time* ever", "[THE] FIRST TIME<4,0-999,> [EVER]"},
