@@ -10,6 +10,10 @@
 // each: that derives from FynAbstractRCAReader, and gives the text piece by piece, each with the number of
 // its field. Both get the database, whose field n is `database->fields()[n - 1]`.
 //
+// A file may hold many documents. The class is asked once for all of them, and makes a reader for each:
+// number 0 of the record key says where it begins. The reader's `getStorageKeys` sets number 1, its length
+// with the blank lines behind it, and there the next one begins. Without a length it is the last.
+//
 //   g++ -std=c++20 -shared -fPIC letters.cpp -o letters.so -Wl,-z,defs
 //       -I/usr/local/include/fyn24b -L/usr/local/lib/fyn24b -lfyn24b
 //
@@ -17,6 +21,8 @@
 //
 // Line 27 of defaults.fyn names the library, with its path or beside that file: "027 letters.so". Blanks
 // stand between several. They are loaded with the first client, and unloaded with the last one.
+// `cmake --install` writes that file anew: name the library again before any documents are added, or they
+// become plain texts.
 //
 // A library in C includes nothing but fyn24b.h, and hands the environment to sRegisterRecHandler.
 #pragma once

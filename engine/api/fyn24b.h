@@ -50,8 +50,10 @@ typedef struct sTokenList sTokenList;
  * Where a document is found again. Names are followed by zeros; the lengths say how much of each counts. The
  * class is the format: "FynAsciiRecord" for plain texts, "FynStddoc" for marked fields, "FynWordPerfect5_1",
  * "FynMSWord", or that of a reader of yours. In keys that you give it may be empty: then all formats look.
- * `app` says more of the format, not of the document: a database has 255 different ones at most. A record of
- * a file is two numbers of 32 bits, the high byte first: its start, and its length or 0.
+ * `app` says more of the format, not of the document: a database has 255 different ones at most. A record has
+ * 94 bytes at most. In a file it is two numbers of 32 bits, the high byte first: its start, and its length or
+ * 0. Where a reader of yours gives the length, with the blank lines behind the text, the next document of the
+ * file begins there; without one it is the last.
  */
 #ifndef FYN_STORAGE_KEYS
 #define FYN_STORAGE_KEYS
@@ -89,7 +91,9 @@ typedef struct FynHandlerRecordCallbacks {
   /*
    * Gives the next piece of text, without zero bytes: its length, 0 at the end, -1 for a failure. A piece
    * belongs to one field, from 1 on, and *position counts the bytes of that: leave both as they are behind
-   * the piece. The document begins with 0 and 0, and a call may go back to any place.
+   * the piece. The document begins with 0 and 0, and a call may go back to any place. Fields that the
+   * database doesn't have are left out. A failure while the document is added leaves only sAbortTransDB: let
+   * open refuse what can't be read, but give no text where others stand before it in the file.
    */
   int (*read)(void* instance, char* data, int capacity, int* field, unsigned* position);
   int (*size)(void* instance, int field); /* in bytes; of the whole text for field 0 */
@@ -477,7 +481,8 @@ int sSwapHitsDB(sDatabase* database, int one, int other); /* counted from 1 */
 /*
  * Puts the hits into the order of what their documents have in some fields: up to ten names with commas
  * between them, and an order for each, 1 to fall and 0 to rise. What lacks a field comes last. Numbers are
- * texts here: 10 comes before 9. Gives how many hits have a value, or -1; for 0 nothing changes.
+ * texts here: 10 comes before 9. Gives how many hits have a value, or -1, also when the file of one has gone;
+ * for 0 nothing changes.
  */
 int sSortHitsByFieldsDB(sDatabase* database, const char* fields, const int* orders, int count);
 
