@@ -135,7 +135,7 @@ template <Handle Type>
 void choose(Type*& handle) {
   isFile = std::is_same_v<Type, sTRANStag>;
   if (!live<Type>.empty()) handle = below(3) > 0 ? live<Type>.back() : anyOf(live<Type>);
-  if (std::is_same_v<Type, sEnvironment> && below(30) == 0)  // one of another kind
+  if (std::is_same_v<Type, sEnvironment> && !live<sDatabase>.empty() && below(30) == 0)  // of another kind
     handle = reinterpret_cast<Type*>(anyOf(live<sDatabase>));
   report << ' ' << handle;
 }
